@@ -1,0 +1,1 @@
+#include "mxf/testing/MxfTestWriter.h"

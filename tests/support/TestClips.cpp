@@ -1,0 +1,9 @@
+#include "support/TestClips.h"
+
+namespace test_support {
+
+std::string Clip(const std::string& name) { return ZEL_CLIPS "/" + name; }
+
+std::string BuildFolder() { return ZEL_BUILD; }
+
+} // namespace test_support

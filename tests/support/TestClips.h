@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string>
+
+namespace test_support {
+
+/// Path of a clip that `clips.txt` names.
+std::string Clip(const std::string& name);
+
+/// Folder of the built programs and libraries: the plug-in "Zarquin.so" and "zelhost" lie here.
+std::string BuildFolder();
+
+} // namespace test_support
