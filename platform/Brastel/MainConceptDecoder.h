@@ -1,0 +1,134 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+class SegmentedMemoryBuffer;
+
+/// The decoding state of one stream: reference pictures, threads, parameter sets. Lent out by a DecoderPool.
+class bufstream;
+
+/** Stream objects that stay alive from one GOP to the next, under a key of their owner's choice.
+ *  An object is free as soon as nobody but the pool holds it. Any thread may call. */
+class DecoderPool {
+public:
+    /// A free object of this key, or empty.
+    std::shared_ptr<bufstream> BorrowInstance(int32_t key);
+    /// Keeps an object, which the caller goes on using.
+    void AddInstance(std::shared_ptr<bufstream> stream, int32_t key);
+    /// Forgets the objects of this key; those in use end with their last user.
+    void Purge(int32_t key);
+    /// Drops a user's hold on an object, with everything that it did to it visible to the next borrower.
+    void GiveBack(std::shared_ptr<bufstream> stream);
+
+private:
+    std::mutex mMutex;
+    std::multimap<int32_t, std::shared_ptr<bufstream>> mInstances;
+};
+
+/** Decodes the pictures of one GOP, one for each unit of a compressed buffer and in the order of the units.
+ *
+ *  Order of calls: SetCompressedBuffer, FlushCache, FindSequenceHeader, ProcessSequenceHeader, then for each unit
+ *  QueueNextPicture and, once for each wanted size, SetDestinationBuffer, SetDestinationWidthHeight and
+ *  TransferCurrentPicture. One thread at a time. */
+class MainConceptDecoder {
+public:
+    struct Parameters {
+        int32_t mPoolKey = 0;
+        int32_t mChromaFormat = 0;
+        int32_t mVideoFormat = 0;
+        int32_t mFrameWidth = 0;
+        int32_t mFrameHeight = 0;
+        int32_t mReserved = 0;
+        int32_t mRendererPixelFormat = 0; ///< the renderer's code of the format that pictures are written in
+        uint16_t mFlag = 1;
+    };
+
+    static constexpr int32_t kSPSDataSize = 6144;
+
+    MainConceptDecoder(std::shared_ptr<bufstream> stream, Parameters& parameters);
+    MainConceptDecoder(const MainConceptDecoder&) = delete;
+    MainConceptDecoder& operator=(const MainConceptDecoder&) = delete;
+    virtual ~MainConceptDecoder();
+
+    /// True when the first unit has the stream's parameters, or an earlier GOP of this stream had them.
+    virtual bool FindSequenceHeader();
+    /// Gets the decoder ready; false when it can't be opened.
+    virtual bool ProcessSequenceHeader();
+
+    /** Decodes the picture of the next unit. False when it can't be had: damaged, or it refers to pictures before the
+     *  buffer; the call after that goes on with the unit behind it.
+     *  For MPEG-2 `temporalReference` is the picture's place among those of its group, and `flag` is 1 when a group
+     *  starts with it; both are 0 for the other codecs. */
+    virtual bool QueueNextPicture(int32_t& temporalReference, int32_t& flag);
+
+    /// Writes the current picture, scaled to the destination's size; false without a picture or destination.
+    virtual bool TransferCurrentPicture();
+
+    /// QueueNextPicture and TransferCurrentPicture in one.
+    virtual bool GetNextPicture(int32_t& temporalReference, int32_t& flag);
+
+    /// No effect: pictures are always written in the format of the parameters.
+    virtual void SetChromaFormat(int32_t chromaFormat);
+    /// No effect.
+    void SetUseFrameSpoofing(bool use);
+
+    /// The buffer must outlive its decoding.
+    void SetCompressedBuffer(SegmentedMemoryBuffer* buffer);
+    /// Back to the first unit, with no reference pictures.
+    void FlushCache();
+    /// Parameters that the stream itself lacks: start of another file of the same kind.
+    void SetSPSData(const uint8_t (&data)[kSPSDataSize]);
+
+    /// One plane, or as many as the format has, with the bytes from one row to the next.
+    void SetDestinationBuffer(void* const* planes, const int32_t* strides);
+    void SetDestinationWidthHeight(int32_t width, int32_t height);
+
+    /** Rows that a destination should have at least; 0: as many as are wanted.
+     *  The entry "Brastel.DecodeBufferHeight" of the debug database. */
+    int32_t GetDecodeBufferHeight() const;
+
+    static DecoderPool sDecoderPool;
+    static void PurgePoolByID(uint32_t importerID);
+
+protected:
+    enum class Codec { H264, HEVC, MPEG2, MPEG4 };
+    void SetCodec(Codec codec);
+
+private:
+    std::shared_ptr<bufstream> mStream;
+};
+
+class H264Decoder : public MainConceptDecoder {
+public:
+    H264Decoder(std::shared_ptr<bufstream> stream, Parameters& parameters);
+    static std::shared_ptr<bufstream> CreateDecoder(const Parameters& parameters);
+};
+
+class HEVCDecoder : public MainConceptDecoder {
+public:
+    HEVCDecoder(std::shared_ptr<bufstream> stream, Parameters& parameters);
+    static std::shared_ptr<bufstream> CreateDecoder(const Parameters& parameters);
+
+    bool mFlag = false; ///< no effect
+};
+
+class MPEG2Decoder : public MainConceptDecoder {
+public:
+    MPEG2Decoder(std::shared_ptr<bufstream> stream, Parameters& parameters);
+    static std::shared_ptr<bufstream> CreateDecoder(const Parameters& parameters);
+};
+
+class MPEG4Decoder : public MainConceptDecoder {
+public:
+    MPEG4Decoder(std::shared_ptr<bufstream> stream, Parameters& parameters);
+    static std::shared_ptr<bufstream> CreateDecoder(const Parameters& parameters);
+};
+
+/// Marks the time in which a decoder is borrowed or made. No effect.
+struct MainConceptDecoderPoolAllocPending {
+    explicit MainConceptDecoderPoolAllocPending(DecoderPool&) {}
+};

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+
+namespace Pakrill {
+
+/** What the header of one compressed ProRes frame says of its picture. Empty until AnalyzeFrame succeeds. */
+class ProResHeaderInfo {
+public:
+    /// False, and everything as before, when `data` doesn't start with a whole frame header.
+    bool AnalyzeFrame(const void* data, int size);
+
+    /// 4:2:2 chroma; 4:4:4 otherwise.
+    bool Is422() const { return mIs422; }
+    bool HasAlpha() const { return mHasAlpha; }
+    /// 0 progressive, 1 upper field first, 2 lower field first; 255 when the header has a reserved value.
+    int32_t GetInterlaceMode() const { return mInterlaceMode; }
+    /// The header names a colour matrix.
+    bool HasColorInfo() const { return mMatrix != kUnspecifiedMatrix; }
+    bool IsRec601() const { return mMatrix == kRec601Matrix; }
+
+private:
+    static constexpr uint8_t kUnspecifiedMatrix = 2;
+    static constexpr uint8_t kRec601Matrix = 6;
+
+    bool mIs422 = false;
+    bool mHasAlpha = false;
+    int32_t mInterlaceMode = 0;
+    uint8_t mMatrix = kUnspecifiedMatrix;
+};
+
+} // namespace Pakrill
