@@ -18,6 +18,8 @@
 struct QPix;
 using QPixHandle = QPix**;
 
+namespace host {
+
 struct BasicSuite;
 
 struct FrameFormat {
@@ -670,3 +672,5 @@ static_assert(offsetof(CaptionDataRecord, isSizeOnly) == 36);
 static_assert(sizeof(CaptionDataRecord) == 40);
 
 #pragma pack(pop)
+
+} // namespace host

@@ -7,6 +7,8 @@
  *  A function answers 0 or a code, negative for a failure, unless its comment says otherwise. Any thread may call.
  *  A QPix handle that a function gives out is a reference of its own, to be disposed of. */
 
+namespace host {
+
 struct BasicSuite {
     /// 1 for a suite that the host doesn't have.
     int32_t (*AcquireSuite)(const char* name, int32_t version, const void** suite);
@@ -147,8 +149,6 @@ struct RenderInvocationSuite {
 
     int32_t (*GetRenderDevice)(char* identifier); ///< 36 characters and a zero
 };
-
-namespace host {
 
 const BasicSuite* GetBasicSuite();
 
