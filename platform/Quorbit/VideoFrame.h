@@ -1,0 +1,35 @@
+#pragma once
+
+#include "zelmediatypes/ColorSpace.h"
+#include "zelmediatypes/Geometry.h"
+#include "zelmediatypes/PixelFormat.h"
+#include "zelmediatypes/Time.h"
+
+namespace QB {
+
+/** A picture of any kind, wherever its pixels lie. What else a frame can do is asked through
+ *  zelcore::classref::InterfaceRef::Query. */
+class IVideoFrame {
+public:
+    static constexpr const char* kInterfaceName = "QB::IVideoFrame";
+
+    virtual ~IVideoFrame();
+
+    virtual zelmediatypes::Rect GetBounds() const = 0;
+    virtual zelmediatypes::PixelAspectRatio GetPixelAspectRatio() const = 0;
+    virtual zelmediatypes::PixelFormat GetPixelFormat() const = 0;
+    virtual zelmediatypes::Point GetOrigin() const = 0;
+    virtual zelmediatypes::color::ColorSpace GetColorSpace() const = 0;
+};
+
+class IVideoFrameClearable {
+public:
+    static constexpr const char* kInterfaceName = "QB::IVideoFrameClearable";
+
+    virtual ~IVideoFrameClearable();
+
+    /** Makes every pixel transparent black; opaque black where the format has no alpha. */
+    virtual void Clear() = 0;
+};
+
+} // namespace QB
