@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace HSX {
+
+/// File names are bytes, paths are UTF-16. Every name survives the way there and back: a byte that is no UTF-8 is
+/// U+DC80 to U+DCFF in a path.
+std::string ToSystemPath(std::u16string_view path);
+std::u16string FromSystemPath(std::string_view path);
+
+constexpr int32_t kFileOperationFailed = static_cast<int32_t>(0xA00F0001);
+constexpr int32_t kFileCopyStopped = static_cast<int32_t>(0xA00F0002);
+
+/// What a file is opened for. Add the values for both.
+constexpr uint32_t kFileAccessRead = 1;
+constexpr uint32_t kFileAccessWrite = 2;
+
+/** A file on disk that other processes may change, lengthen or cut at any time.
+ *
+ *  Operations answer 0 or a negative code. An object belongs to one thread at a time. */
+class File {
+public:
+    enum Disposition : uint32_t { kCreateOrReplace = 2, kOpenExisting = 8 };
+    enum PointerMethod : uint32_t { kFromStart = 0, kFromCurrent = 1, kFromEnd = 2 };
+
+    File();
+    ~File();
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+
+    /// The most that is read ahead. Counts from the next read on.
+    void SetBufferSize(uint32_t bytes);
+
+    /// Opens or makes a regular file; other things with a name are refused. `share`, `attributes` and the last
+    /// argument have no effect here.
+    int32_t Create(const std::u16string& path, uint32_t access, uint32_t share, uint32_t disposition,
+                   uint32_t attributes, bool);
+    /// Opens an existing file.
+    int32_t Open(const std::u16string& path, uint32_t access, bool);
+    bool IsOpen() const;
+    void Close();
+    /// Returns when the data is on the disk.
+    int32_t Flush();
+
+    /// At the end of the file `read` is less than `count`; that is no error.
+    int32_t Read(void* data, uint32_t count, uint32_t& read);
+    int32_t Write(const void* data, uint32_t count, uint32_t& written);
+
+    /// A position behind the end is allowed, one before the start fails and changes nothing.
+    int32_t SetFilePointer(int64_t offset, uint32_t method);
+    uint64_t GetFilePointer() const;
+    /// Asks the system each time. 0 when the file is closed.
+    uint64_t SizeOnDisk() const;
+
+    /// Gets the part that is copied, 0 to 1, and the context. True stops the copy.
+    using ProgressCallback = bool (*)(float fraction, void* context);
+
+    /// The destination appears, or is replaced, only when it is complete. A file is never copied onto itself.
+    static int32_t Copy(const std::u16string& source, const std::u16string& destination);
+    /// kFileCopyStopped when the callback stopped it.
+    static int32_t CopyWithProgress(const std::u16string& source, const std::u16string& destination,
+                                    ProgressCallback progress, void* context);
+    /// Replaces an existing destination in one step. Works across file systems.
+    static int32_t Move(const std::u16string& source, const std::u16string& destination);
+
+    /// Nanoseconds since 1970.
+    static int32_t GetLastModificationTime(const std::u16string& path, uint64_t& time);
+    static int32_t GetLastModificationTimeForFolder(const std::u16string& path, uint64_t& time);
+
+private:
+    int mDescriptor = -1;
+    uint64_t mPosition = 0;
+
+    uint32_t mBufferSize;
+    uint32_t mReadAhead;          ///< how much the next fill takes; grows while reads follow each other
+    std::vector<uint8_t> mBuffer; ///< bytes of the file from mBufferStart on
+    uint64_t mBufferStart = 0;
+};
+
+} // namespace HSX
