@@ -18,10 +18,12 @@ namespace Zarquin {
 /** What the open clip tells the analysis of its codec.
  *
  *  Every operation but the last answers for the video file of the clip's first segment, and gives the answer named
- *  last in its comment when there is none. Any thread may call; the file locks itself. The importer instance owns
- *  the object: whoever holds a pointer to it must not outlive the instance. */
+ *  last in its comment when there is none. Any thread may call; the file locks itself. Hold the object by shared
+ *  pointer: requests go on asking it after the host has deleted the importer instance. */
 class IEssenceDescriptorSupport {
 public:
+    virtual ~IEssenceDescriptorSupport() = default;
+
     /// Size and byte position of a stored frame; false, with both 0, when it cannot be found.
     virtual bool GetFrameInfo(int64_t frame, uint64_t& size, uint64_t& offset) = 0;
     /// Reads `size` bytes at a position of the file; false when fewer arrive.
@@ -56,9 +58,6 @@ public:
     virtual bool SetStoredOption(uint32_t value) = 0;
     /// Whether the metadata given, of any file, names a Dolby metadata track.
     virtual bool HasDolbyMetadata(const std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>& metadata) = 0;
-
-protected:
-    ~IEssenceDescriptorSupport() = default;
 };
 
 } // namespace Zarquin

@@ -1,12 +1,11 @@
 #pragma once
 
-#include "Module/IEssenceDescriptorSupport.h"
 #include "VmImportModule.h"
+#include "zelcore/Threads.h"
 
 #include <array>
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
 
@@ -45,10 +44,6 @@ namespace QB {
 class IdentifiedDecodeQueue;
 }
 
-namespace zelcore::threads {
-class AsyncExecutor;
-}
-
 namespace zelcore::utility {
 class Guid;
 }
@@ -57,6 +52,7 @@ namespace Zarquin {
 
 class DecoderStateMXF;
 class EssenceDescriptor;
+class IEssenceDescriptorSupport;
 class MediaFileDescriptor;
 class MediaSegment;
 class ParentMediaContainer;
@@ -72,7 +68,7 @@ struct WideStringPair;
  *  Threads: the host may describe the clip while other threads read its pictures. Opening, quieting and describing
  *  change the members under `mMutex`; the picture paths work on the copy that GetPlaybackState gives them.
  *  Requests that run on hold what they need by shared ownership and so outlive the instance. */
-class Zarquin : public VmImportModule<Zarquin>, public IEssenceDescriptorSupport {
+class Zarquin : public VmImportModule<Zarquin> {
 public:
     Zarquin();
     ~Zarquin() override;
@@ -188,27 +184,6 @@ public:
     /// Reports to the host how far OnCopyFile is; `fraction` of the running file. True: stop.
     bool ReportCopyProgress(float fraction, host::CopyRecord& record) const;
 
-    // ---- IEssenceDescriptorSupport
-
-    bool GetFrameInfo(int64_t frame, uint64_t& size, uint64_t& offset) override;
-    bool RawMediaRead(void* buffer, uint64_t size, int64_t offset) override;
-    std::unique_ptr<MSDK::Pro::KLV::Packet> ReadDataTrackPacket(int64_t editUnit) override;
-    bool IsGrowing() override;
-    std::u16string GetFilePath() override;
-    uint32_t GetEditUnitByteCount() override;
-    bool GetArriPartitionObject(std::shared_ptr<ArriRawPictureEssenceDescriptor>& out) override;
-    void SetEditUnitByteCount(uint32_t bytes) override;
-    bool ReadSonyRawMetadataSet(std::string& bytes) override;
-    bool LocateGlobalHDRData() override;
-    bool GetHDRMasteringData(bool& pq, float (&primaries)[6], float (&whitePoint)[2]) override;
-    bool IsHLG() override;
-    bool CreateArriMxfClipReader() override;
-    uint32_t GetArriRawSourceSettings() override;
-    bool ResetArriRawSettingsFromFile() override;
-    bool LocateSonyRawColorMetadata(uint32_t& code) override;
-    bool SetStoredOption(uint32_t value) override;
-    bool HasDolbyMetadata(const std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>& metadata) override;
-
 protected:
     /// What a picture request needs of the instance, safe from a description or a quiet that runs meanwhile.
     struct PlaybackState {
@@ -266,11 +241,12 @@ protected:
                        uint32_t height);
 
     /// Guards all members that opening, quieting and describing change. Never held while a picture is decoded.
-    mutable std::recursive_mutex mMutex;
+    mutable zelcore::threads::RecursiveMutex mMutex{"Zarquin"};
     uint64_t mImportID = 0;   ///< the host's name for this import, for its file-manager suite
     uint32_t mImporterID = 0; ///< keys the host's frame cache and the decoder pools
     int32_t mStreamIndex = 0;
     std::shared_ptr<EssenceDescriptor> mEssenceDescriptor; ///< codec family and analysis; empty until described
+    std::shared_ptr<IEssenceDescriptorSupport> mSupport;   ///< answers the codecs' questions about `mContainer`
     int64_t mTicksPerFrame = 1;                            ///< host time; never below 1
     std::array<int32_t, 2> mEditRate{1, 1};                ///< numerator, denominator
     std::unique_ptr<AudioHandler> mAudioHandler;           ///< never null
