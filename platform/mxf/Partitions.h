@@ -1,0 +1,143 @@
+#pragma once
+
+#include "mxf/Packs.h"
+
+namespace MSDK::Pro {
+
+namespace MetaMetadata {
+class Dictionary;
+}
+namespace Metadata {
+class PartitionMetadata;
+}
+
+namespace MXFIO {
+
+class Reader;
+
+/** A part of a file: its pack, then header metadata, index-table segments and essence, each of which may be missing.
+ *
+ *  It has one cursor for its index and one for its body, which do not depend on the position of the reader's source.
+ *  A "next" call goes past the packet that it returned before, whether or not that was read. Offsets are those of the
+ *  file, including bytes that stand before the header partition. */
+class Partition {
+public:
+    const Packs::PartitionPack& pack() const { return mPack; }
+    /// Byte 14 is the status; 11 tells a generic stream, which holds other data than essence.
+    const KLV::Key& packKey() const { return mPackKey; }
+
+    uint64_t partitionAbsoluteOffset() const { return mOffset; }
+    /// Where the header metadata end, also when no index follows.
+    uint64_t indexTableAbsoluteOffset() const { return mIndexOffset; }
+    uint64_t bodyAbsoluteOffset() const { return mBodyOffset; }
+
+    /// Both cursors back to their start.
+    void rewind();
+    /// Moves the body's cursor to a position of the essence stream, as index entries give it.
+    void gotoBodyRelativePosition(uint64_t streamOffset);
+
+    /** The next packet of the body, fill included; null at its end. A packet that is longer than the file, as in one
+     *  that is still being written, is returned too: only reading it fails. The hint has no effect. */
+    std::unique_ptr<KLV::Packet> nextBodyKLV(uint64_t hint = 0);
+
+    /** The next index-table segment, null behind the last. Throws `InvalidFormat` when something else stands between
+     *  them or a packet crosses the end of the index. */
+    std::unique_ptr<KLV::Packet> nextIndexTableSegmentsKLV();
+
+    /** For callers that read the index packet by packet from the reader's `klvReader`: whether that source has reached
+     *  the body, the next partition or the random index pack. */
+    bool atEndOfIndexTable() const;
+
+    /// Every set of the header metadata, read afresh; null when the partition has none.
+    std::shared_ptr<Metadata::PartitionMetadata> headerMetadata();
+
+    Partition(const Partition&) = delete;
+    Partition& operator=(const Partition&) = delete;
+
+private:
+    friend class Reader;
+    Partition(Reader& reader, uint64_t offset, KLV::Packet& pack);
+
+    Reader& mReader;
+    KLV::Key mPackKey;
+    Packs::PartitionPack mPack;
+    uint64_t mOffset;
+    uint64_t mIndexOffset;
+    uint64_t mBodyOffset;
+    uint64_t mIndexCursor;
+    uint64_t mBodyCursor;
+};
+
+/** The partitions of one file.
+ *
+ *  They belong to the reader, one object for each, and live as long as it does. "None" is null. Partitions are found
+ *  from the random index pack, when one is loaded, else backwards from the footer, else by a walk over the essence,
+ *  which remembers what it found. Opening reads a few small pieces, however long the file is.
+ *
+ *  One thread at a time uses a reader with its partitions and packets: they share the source's position. */
+class Reader {
+public:
+    /** Throws nothing for a file that is no MXF: it has no header partition. The dictionary serves the header metadata
+     *  and may be null when nobody asks for them. The block size has no effect. */
+    Reader(std::shared_ptr<DataIO::RandomAccessDataSource> source, std::shared_ptr<const MetaMetadata::Dictionary>,
+           uint32_t blockSize);
+    virtual ~Reader();
+    Reader(const Reader&) = delete;
+    Reader& operator=(const Reader&) = delete;
+
+    Partition* headerPartition();
+    Partition* footerPartition();
+    Partition* nextPartition(const Partition& after);
+    /// The next one with essence of this body.
+    Partition* nextPartition(const Partition& after, uint32_t bodySID);
+    /// The next one with index-table segments of this index.
+    Partition* nextIndexPartition(const Partition& after, uint32_t indexSID);
+    Partition* previousPartition(const Partition& before);
+    /// The last partition with metadata that the writer closed; the header partition when there is none.
+    Partition* backwardFirstPartitionWithFinalMetadata();
+
+    /// Loads the random index pack at the end of the file; false when there is none or its entries are wrong.
+    bool loadRIP();
+    /// Takes this pack in place of the file's. Refuses an empty one, which then stays with the caller.
+    bool loadRIP(std::unique_ptr<Packs::RandomIndexPack>& pack);
+    /// The loaded pack, with offsets of the file; null before `loadRIP` answered true.
+    const Packs::RandomIndexPack* rip() const { return mRIP.get(); }
+
+    /// Reads packets from the reader's own source, wherever that stands.
+    KLV::Reader& klvReader() { return mKLVReader; }
+    const std::shared_ptr<DataIO::RandomAccessDataSource>& dataSource() const { return mSource; }
+
+protected:
+    /// The partition whose pack stands at this offset.
+    Partition* partitionAt(uint64_t offset);
+    /// Searches the last bytes of the file backwards for a partition pack.
+    Partition* searchBackwards(uint64_t searchBytes);
+
+private:
+    friend class Partition;
+
+    std::shared_ptr<DataIO::RandomAccessDataSource> mSource;
+    std::shared_ptr<const MetaMetadata::Dictionary> mDictionary;
+    KLV::Reader mKLVReader;
+    std::unique_ptr<Packs::RandomIndexPack> mRIP;
+    std::map<uint64_t, std::unique_ptr<Partition>> mPartitions;
+};
+
+class Reader2 : public Reader {
+public:
+    using Reader::Reader;
+
+    /// Takes an offset that a random index pack or a partition pack gives.
+    Partition* partitionAtOffset(uint64_t offset);
+    /// The last one that the loaded pack lists; without a pack, the last one in the file's last 4,194,304 bytes.
+    Partition* lastPartition();
+    /// The last one in the file's last bytes, whatever pack is loaded.
+    Partition* lastPartition(uint64_t searchBytes);
+
+protected:
+    /// The footer that the header partition names now: the file may have been finished since it was opened.
+    Partition* lastPartitionFromHeaderFooterOffset();
+};
+
+} // namespace MXFIO
+} // namespace MSDK::Pro
