@@ -77,12 +77,18 @@ public:
 
     // ---- The module as a whole
 
+    static constexpr char kClassName[] = "Zarquin::Zarquin";
+    /// Which handler answers which selector.
+    static std::span<const SelectorRow<Zarquin>> GetSelectors();
     /// Selector 0. Prepares what all instances share; `kStarted`, or `kNotReady` without a metadata dictionary.
     static int32_t OnStart(host::ImportInformationRecord& record, host::StandardParameters& parameters);
     /// Selector 1. Gives back what OnStart prepared, also when it never ran.
     static int32_t OnShutDown();
     /// Where pictures are decoded; empty before the first start and after a shut-down.
     static std::shared_ptr<zelcore::threads::AsyncExecutor> GetDecodeExecutor();
+    /// How many pictures are decoded at once on a machine with so many processors, unless the debug database says
+    /// otherwise ("Zarquin.DecodeQueueCPUWeight").
+    static uint32_t GetDecodeWidth(uint32_t processors);
 
     // ---- Opening and quieting
 
