@@ -1,0 +1,79 @@
+#pragma once
+
+#include "mxf/Forward.h"
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace MXFUtils {
+class CustomFileDataSource;
+}
+
+namespace Zarquin {
+
+namespace Structural = MSDK::Pro::Metadata::Structural;
+
+// ---- What the key of a packet says. False for a null packet.
+
+/// A sound element; its number tells the tracks of one content package apart.
+bool GetSoundElementNumber(const MSDK::Pro::KLV::Packet* packet, uint32_t& number);
+bool IsGCSoundElement(const MSDK::Pro::KLV::Packet* packet, uint8_t number);
+/// Ancillary data as SMPTE ST 436 wraps them.
+bool IsANCDataElement(const MSDK::Pro::KLV::Packet* packet);
+bool IsPictureElementKey(const MSDK::Pro::KLV::Packet* packet);
+bool IsSystemMetadataPackKey(const MSDK::Pro::KLV::Packet* packet);
+/// Lens and camera metadata of SMPTE RDD 18, and what makers add to them.
+bool IsCameraUnitMetadataSetKey(const MSDK::Pro::KLV::Packet* packet);
+bool IsUserDefinedAcquisitionMetadataSetKey(const MSDK::Pro::KLV::Packet* packet);
+bool IsSonyRawElementKey(const MSDK::Pro::KLV::Packet* packet);
+/// The first element of an ARRIRAW frame.
+bool IsArriFrameStartKey(const MSDK::Pro::KLV::Packet* packet);
+
+// ---- What the header metadata say. The objects belong to the metadata; arguments may be null, and null, false, 0 or
+// an empty list answer for what is missing. An essence container is described by its linked source package.
+
+Structural::EssenceContainerData* GetEssenceContainerData(uint32_t index, const Structural::Preface* preface);
+Structural::GenericPictureEssenceDescriptor* FindPictureDescriptor(const Structural::EssenceContainerData* container);
+Structural::GenericDataEssenceDescriptor* FindDataDescriptor(const Structural::EssenceContainerData* container);
+/** The sound descriptor that is linked to a track; with `anyTrack`, the first one. A package with a single descriptor
+ *  answers that for every track. */
+Structural::GenericSoundEssenceDescriptor* FindSoundDescriptor(const Structural::EssenceContainerData* container,
+                                                               uint32_t trackID, bool anyTrack);
+bool LacksSoundDescriptor(const Structural::EssenceContainerData* container);
+
+enum EssenceKind : uint32_t { kPictureAndSound = 0, kPictureOnly = 1, kSoundOnly = 2 };
+/// kPictureAndSound also when there is neither.
+EssenceKind ClassifyEssenceContainer(const Structural::EssenceContainerData* container);
+
+/** The `index`-th track of one kind. Callers pass what ClassifyEssenceContainer answered: 0 finds sound tracks, 2 all
+ *  essence tracks (those of a container with sound alone), 3 the first sound track whatever the index; others none. */
+Structural::TimelineTrack* FindTrackOfLinkedPackage(uint32_t index, const Structural::EssenceContainerData* container,
+                                                    uint32_t kind);
+/// Dotted text of the linked package's UID; of any package, not only source packages.
+std::u16string GetLinkedPackageName(const Structural::EssenceContainerData* container);
+/// UIDs of the packages from which the clip takes its tracks, in track order.
+std::vector<std::u16string> GetSourceClipPackageUIDs(const Structural::Preface* preface);
+/// The first frame rate among the clip's tracks; rates of 500 and more are sampling rates.
+bool GetMaterialPackageEditRate(const std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>& metadata,
+                                int32_t& numerator, int32_t& denominator);
+
+// ---- Files and texts
+
+/// Throws `IOError` when the file cannot be opened.
+std::shared_ptr<MXFUtils::CustomFileDataSource> CreateCustomFileDataSource(const std::u16string& path,
+                                                                           uint32_t bufferSize);
+/// Takes the mark of a long Windows path off its start.
+void StripLongPathPrefix(std::u16string& path);
+/// Both without regard to the case of ASCII letters. An empty part is contained in every text but the empty one.
+bool ContainsNoCase(std::u16string_view text, std::u16string_view part);
+bool EqualsNoCase(std::u16string_view a, std::u16string_view b);
+/// The number at the start of a text; 0 when there is none.
+float ParseFloat(const std::u16string& text);
+
+/// Whether an AVC access unit begins with a delimiter and a sequence parameter set, as some recorders write it.
+bool HasLeadingAUDAndSPS(std::span<const uint8_t> accessUnit);
+
+} // namespace Zarquin

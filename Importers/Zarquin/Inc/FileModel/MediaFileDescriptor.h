@@ -1,0 +1,332 @@
+#pragma once
+
+#include "CameraRaw/ArriRawSourceSettings.h"
+#include "FileModel/HDRMasterData.h"
+#include "FileModel/TrackAudioInfo.h"
+#include "FileModel/VideoFormatInfo.h"
+#include "FileModel/WideStringPair.h"
+#include "SharedSlot.h"
+#include "mxf/Forward.h"
+#include "zelcore/Threads.h"
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+class ArriRawPictureEssenceDescriptor;
+class MediaFileStatus;
+class PartitionScanner;
+class RDControlColor;
+struct QPix;
+using QPixHandle = QPix**;
+struct arrimxf_file_t;
+
+namespace ArriRaw {
+class ArriRawAllocator;
+class ArriRawInitialize;
+namespace DataIO {
+class ArriMxfClipReader;
+}
+} // namespace ArriRaw
+
+namespace HSX {
+class AsyncFileReader;
+}
+
+namespace MXFUtils {
+class CustomFileDataSource;
+}
+
+namespace zelcore::utility {
+class Guid;
+}
+
+namespace Zarquin {
+
+class CustomReader;
+class EssenceDescriptor;
+class GOPDecoderManager;
+class IndexTable;
+
+/** One media file of a clip: its picture, with or without sound, or one of its sound files.
+ *
+ *  A descriptor is made closed. Opening it builds the readers and learns who wrote the file and how it is wrapped;
+ *  closing gives the readers back and keeps what was learnt. Descriptors of the same file share its header metadata,
+ *  frame index and growing state, but no reader. Always held by shared pointer.
+ *
+ *  Positions: a clip position counts frames from the start of the clip; a stored frame counts edit units from the
+ *  start of this file, in the order in which they lie there.
+ *
+ *  Threads: any thread may call any operation. What reads the file holds `mMutex` while it does, so reads of one file
+ *  wait for each other. Element readers remember a position: hold `mMutex` for as long as you use one. `mMutex` is
+ *  taken before the locks of frame index and caches, never after them.
+ *
+ *  Objects of the header metadata are answered as shared pointers that keep the whole metadata alive; a growing file
+ *  replaces it. A missing object is an empty pointer. */
+class MediaFileDescriptor {
+public:
+    using VideoFormatInfo = ::Zarquin::VideoFormatInfo;
+    using WideStringPair = ::Zarquin::WideStringPair;
+
+    /// `startPosition`: clip position of the file's first frame.
+    MediaFileDescriptor(std::u16string path, int64_t startPosition);
+    virtual ~MediaFileDescriptor();
+    MediaFileDescriptor(const MediaFileDescriptor&) = delete;
+    MediaFileDescriptor& operator=(const MediaFileDescriptor&) = delete;
+
+    // ---- Opening and closing
+
+    /** True when the file is open afterwards. `smallBlocks`: read 64 KiB at a time, for files of which little is
+     *  wanted; otherwise the size is the setting "Zarquin.ReadBlockSizeinKB". */
+    virtual bool OpenFile(bool smallBlocks);
+    /// Always true.
+    virtual bool CloseFile();
+    virtual bool IsOpen() const;
+    /// Gives the file handle back to the system. The next read takes a new one and goes on where this one stood.
+    void ReleaseFileHandles();
+
+    /// Reads through the file's shared position: only under `mMutex`. Empty while closed.
+    std::shared_ptr<CustomReader> GetReader() const { return mReader.Get(); }
+    /// Reads without a lock. Empty while closed.
+    std::shared_ptr<HSX::AsyncFileReader> GetAsyncFileReader() const { return mAsyncFileReader.Get(); }
+
+    // ---- What the header metadata say
+
+    /// Loaded on first use, or shared with other descriptors of the file. Empty when it cannot be read.
+    std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata> GetPartitionMetadata();
+    /// Forgets the metadata, here and for other descriptors that have not asked yet: the file has grown.
+    void FlushCachedPartitionMetadata();
+    std::shared_ptr<MSDK::Pro::Metadata::Structural::Preface> GetPreface();
+    /// The package that describes the first essence container.
+    std::shared_ptr<MSDK::Pro::Metadata::Structural::GenericPackage> GetFirstLinkedPackage();
+    std::shared_ptr<MSDK::Pro::Metadata::Structural::TimelineTrack> GetPictureTrack();
+    /// Kind and mapping of MSDK::Pro::GenericContainer, chosen when the file was opened.
+    int32_t GetEssenceContainerType() const { return mEssenceContainerKind; }
+    int32_t GetEssenceContainerMapping() const { return mEssenceContainerMapping; }
+
+    // ---- Length and frame index
+
+    /// The file ends with a footer partition, as its header says.
+    bool HasFooter();
+    /// The same for headers that were never finished: searches the end of the file.
+    bool HasFooterInLastPartition();
+    /** Makes the frame index of one essence stream, or takes the one that another descriptor of the file made, and
+     *  brings it up to date. `speculative`: index only as much as is needed, because the file is long or growing. */
+    void InitializeIndexTable(uint32_t bodySID, bool speculative);
+    /// Empty before InitializeIndexTable.
+    std::shared_ptr<IndexTable> GetIndexTable() const { return mIndexTable.Get(); }
+    void ReleaseIndexTable() { mIndexTable.Reset(); }
+    /// Edit units of the first essence container. 0, or 5 with a duration of -1 when nothing tells the length.
+    int32_t GetDuration(int64_t& duration);
+    /// The picture frame at or next to `position` that needs no other; false when there is none in that direction.
+    bool LocateNearestIFrame(int64_t position, int64_t& keyFrame, bool forward);
+
+    // ---- Growing files
+
+    /// Another process is still writing the file. Costs a look at the file's size now and then.
+    bool IsGrowing() const;
+    /// From now on the file counts as complete.
+    void ResetMediaFileStatus();
+    void KeepGrowingFileMonitor(bool keep);
+    /// Finds out whether the file is complete; part of opening.
+    void InitializeGrowingFileStatus();
+    /// Lets a file without random index pack be indexed by the partitions found so far.
+    void BeginGrowingFileMonitoring();
+    /// Reads a file afresh that was found complete since the last call.
+    void CheckGrowingFileCompletion();
+    /// Learns which other files hold the essence of this one; part of opening.
+    void ResolveExternalLocators(const MSDK::Pro::Metadata::Structural::Preface& preface);
+    /// Lets reads fail that go on for longer than "Zarquin.FailSafeTimeoutInSeconds", until cleared.
+    void ArmFailSafeTimeout();
+    void ClearFailSafeTimeout();
+
+    // ---- Readers of edit units: owned by the descriptor, null when the track does not exist; only under `mMutex`
+
+    std::shared_ptr<MSDK::Pro::MXFIO::ContentStorageReader> GetContentStorageReader(uint32_t containerIndex);
+    MSDK::Pro::MXFIO::ElementReader* GetVideoElementReader();
+    /// For `mTrackAudioInfo->mTracks[track]`. Replaces the reader answered before, or is the same.
+    MSDK::Pro::MXFIO::ElementReader* GetAudioElementReader(uint32_t track);
+    /// Reads every element of the file, through a position of its own.
+    MSDK::Pro::MXFIO::EssenceReader* GetEssenceReader();
+    /// The frame index must tell where elements lie, because the file's own index cannot.
+    bool UsesIndexBasedReader() const;
+    bool IsAvidXDCAM() const;
+    bool IsArriRawFromArri() const;
+    bool IsQuivraWriter500Frame1280x540(uint32_t width, uint32_t height) const;
+
+    // ---- Frames: 0, or a host::ResultCode
+
+    /// Bytes and file position of a stored frame; kNoFramePosition, with both 0, when it cannot be found.
+    int32_t GetFrameInfo(int64_t frame, uint64_t& size, uint64_t& offset);
+    int32_t GetFrameInfoAtPosition(const std::shared_ptr<EssenceDescriptor>& essence, int64_t clipPosition,
+                                   uint64_t& size, uint64_t& offset);
+    /// Reads what GetFrameInfo names, also when it lies in another file. kFailed unless all bytes arrive.
+    int32_t RawMediaRead(void* buffer, uint64_t size, int64_t offset);
+    /// Puts a stored frame into a new host buffer, which the caller disposes of.
+    int32_t ReadCompressedFrame(int64_t frame, QPixHandle& buffer, uint64_t& size);
+    static constexpr size_t kProxyHeaderSize = 6144;
+    /// The start of a proxy file, where its parameter sets stand. False unless all of it was there.
+    bool ReadSPSDataForProxy(uint8_t (&bytes)[kProxyHeaderSize]);
+    /// The ANC or VBI packet of an edit unit. Its value lies in memory, so it may be read without the lock.
+    std::unique_ptr<MSDK::Pro::KLV::Packet> ReadDataTrackPacket(int64_t editUnit);
+    /// Writes the timecode of a stored frame into the GOP header of its MPEG-2 bytes, when they have one.
+    void InsertTimeCodeIntoGOPHeader(int64_t frame, std::span<uint8_t> bytes);
+
+    /** Decodes the group of pictures around a frame into the host's frame cache and answers the frame, which the
+     *  caller disposes of; null when none came in time. `settings` and `colorSpace` (16 bytes) name the frame in the
+     *  cache. `self` is this descriptor. */
+    QPixHandle DecodeGOPFrame(int64_t frame, uint32_t width, uint32_t height, uint32_t importerID,
+                              const std::shared_ptr<MediaFileDescriptor>& self,
+                              const std::shared_ptr<EssenceDescriptor>& essence, std::span<const uint8_t> settings,
+                              const uint8_t (&colorSpace)[16], bool singleFrame);
+    /// Made on first use; lives as long as the descriptor.
+    GOPDecoderManager& GetGOPDecoderManager();
+
+    // ---- Sound
+
+    /** Reads sample frames of all channels, interleaved, as `mTrackAudioInfo` lays them out. `samplesRead` tells how
+     *  many came; fewer at the end of the file.
+     *  0, -1 when there is nothing to read or the read failed, -4 after an exception. */
+    virtual int32_t ReadAudioData(int64_t start, uint32_t count, uint8_t* buffer, int32_t& samplesRead);
+    /// The same from `offset` sample frames behind the start of an edit unit.
+    int32_t ReadMOGAudio(uint64_t editUnit, uint64_t offset, uint32_t count, uint8_t* buffer, int32_t& samplesRead);
+    /// The edit unit that holds a sample frame, and how far inside.
+    void GetEditUnitForSample(int64_t sample, uint64_t& editUnit, uint64_t& offset) const;
+
+    // ---- Colour
+
+    /// The picture descriptor names the transfer curve of ITU-R BT.2100 HLG.
+    bool IsHLG();
+    /// True when the file carries HDR mastering data, which `mHDRMasterData` then holds.
+    bool LocateGlobalHDRData();
+    bool IsPQ() const;
+    /// False, and the output untouched, without HDR mastering data.
+    bool GetHDRPrimaries(float (&primaries)[6]) const;
+    bool GetHDRWhitePoint(float (&whitePoint)[2]) const;
+    bool IsSonyRawFile() const;
+    /// The bytes of the camera's own set in the header metadata.
+    bool ReadSonyRawMetadataSet(std::string& bytes);
+    /// True for Sony RAW files whose frames carry colour metadata, which `mSonyRawColor` then holds.
+    /// `code` is written when they name a colour space.
+    bool LocateSonyRawColorMetadata(uint32_t& code);
+
+    // ---- Camera raw
+
+    /// Makes what decoding ARRIRAW frames of this file needs, once.
+    void CreateArriRawContext();
+    /// Opens the file through the camera maker's library, once.
+    bool CreateArriMxfClipReader();
+    /// The library's file; empty unless CreateArriMxfClipReader opened it.
+    std::shared_ptr<arrimxf_file_t> GetArriMxfFile() const;
+    ArriRawSourceSettings GetArriRawSourceSettings();
+    bool ResetArriRawSettingsFromFile();
+    /// Develops from now on with the colour space that the host's source settings name. False when they name none.
+    bool ApplySonyRawColorSpace(std::span<const uint8_t> settings);
+
+    // ---- Names under which others keep things about this file
+
+    /// Changes with the path, the described length and the modification time of the file.
+    zelcore::utility::Guid GetFileGUID() const;
+    /// The host's two identities of the file, for its media-accelerator suite. False when it gives none.
+    bool GetMediaAcceleratorRecords(char (&path)[37], char (&content)[37]);
+    bool SetStoredOption(uint32_t value);
+
+    const std::u16string mFilePath;
+    const int64_t mStartPosition;
+    const std::shared_ptr<zelcore::threads::RecursiveMutex> mMutex;
+
+    // Records that the description of the clip fills. Replaced whole, never empty: `file->mVideoFormat->mCodec`.
+    void SetVideoFormatInfo(const VideoFormatInfo& format);
+    void SetStartTimecode(const WideStringPair& timecode);
+    void SetTrackAudioInfo(const TrackAudioInfo& info);
+    SharedSlot<const VideoFormatInfo> mVideoFormat;
+    SharedSlot<const WideStringPair> mWideStringPair;
+    SharedSlot<const TrackAudioInfo> mTrackAudioInfo;
+
+    /// Paths of the sound files that the metadata name; replaced whole, never empty.
+    SharedSlot<const std::vector<std::u16string>> mExternalAudioPaths;
+    SharedSlot<const HDRMasterData> mHDRMasterData; ///< empty without HDR mastering data
+    SharedSlot<RDControlColor> mSonyRawColor;       ///< empty unless the file has Sony RAW colour metadata
+    std::atomic<uint32_t> mSonyRawGammaMode = 0;    ///< the gamma mode that the camera recorded, 0 to 3
+    std::atomic<uint32_t> mEditUnitByteCount = 0;   ///< bytes of each edit unit; 0 when they vary
+
+    /// The ARRIRAW picture descriptor of the header metadata; empty for other files.
+    SharedSlot<ArriRawPictureEssenceDescriptor> mArriRawPictureEssenceDescriptor;
+    SharedSlot<ArriRaw::ArriRawAllocator> mArriRawAllocator; ///< CreateArriRawContext makes both
+    SharedSlot<ArriRaw::ArriRawInitialize> mArriRawInitialize;
+    SharedSlot<ArriRaw::DataIO::ArriMxfClipReader> mArriClipReader;
+
+    /// Reads that frame requests have queued on the asynchronous reader.
+    std::atomic<uint32_t> mQueuedAsyncReads = 0;
+
+    // Which groups of pictures the decoders of MPEG-2 and proxy essence are reading, by frame. A closed gate stops
+    // those who wait for such a frame; who has it decoded, or gives up, opens and removes the gate.
+    zelcore::threads::RecursiveMutex mGOPRequestMutex{"MediaFileDescriptor::mGOPRequestMutex"}; ///< guards both
+    std::set<int64_t> mOutstandingFrameRequests;
+    std::map<int64_t, std::shared_ptr<zelcore::threads::Gate>> mGOPFrameGates;
+
+protected:
+    // Steps of opening.
+    void OpenReaders(bool smallBlocks);
+    void ReadHeader();
+    void ChooseEssenceContainer(const MSDK::Pro::Metadata::Structural::Preface& preface);
+    void ReadIdentification(const MSDK::Pro::Metadata::Structural::Preface& preface);
+    /// Measures the frames of an ARRIRAW file into `mEditUnitByteCount`.
+    void SetArriRawEditUnitByteCount();
+
+    // Each reads one sound track from where its reader stands, `offset` sample frames further on, and answers the
+    // sample frames it wrote. `frameSize` is in bytes, for the channels of the track.
+    uint32_t ReadAudioDataIntoBuffer(MSDK::Pro::MXFIO::ElementReader& reader, uint32_t count, uint32_t frameSize,
+                                     uint64_t offset, uint8_t* buffer);
+    uint32_t ReadMultiChannelAES3Audio(MSDK::Pro::MXFIO::ElementReader& reader, uint32_t count, uint32_t channels,
+                                       uint64_t offset, uint8_t* buffer);
+    uint32_t ReadMultiChannelALawAudio(MSDK::Pro::MXFIO::ElementReader& reader, uint32_t count, uint32_t channels,
+                                       uint64_t offset, uint8_t* buffer);
+    /// Another way to the same samples: every sound element of the file in one walk, one channel in each.
+    int32_t ReadInterleavedAudio(uint64_t editUnit, uint64_t offset, uint32_t count, uint8_t* buffer,
+                                 int32_t& samplesRead);
+    uint32_t ReadAudioDataIntoBuffer(MSDK::Pro::MXFIO::EssenceReader& reader, uint32_t count, uint32_t channels,
+                                     uint32_t bytesPerSample, uint64_t offset, uint8_t* buffer);
+
+    // Guarded by `mMutex`, except for the slots and atomics, which guard themselves.
+    SharedSlot<CustomReader> mReader; ///< reads through `mDataSource`; both are built together
+    std::shared_ptr<MXFUtils::CustomFileDataSource> mDataSource;
+    SharedSlot<HSX::AsyncFileReader> mAsyncFileReader;
+    SharedSlot<MSDK::Pro::Metadata::PartitionMetadata> mPartitionMetadata;
+    SharedSlot<IndexTable> mIndexTable;
+    SharedSlot<MediaFileStatus> mMediaFileStatus;        ///< shared by all descriptors of the path
+    std::shared_ptr<PartitionScanner> mPartitionScanner; ///< only for files without random index pack
+
+    std::u16string mCompanyName, mProductName, mVersionString; ///< of the program that wrote the file
+    bool mHasRIP = true;                                       ///< a random index pack, the file's or a generated one
+    std::atomic<bool> mIsComplete = false;                     ///< a footer partition was found
+    std::atomic<int32_t> mEssenceContainerKind = 0, mEssenceContainerMapping = 3;
+    uint32_t mHeaderBodySID = 0; ///< 0 when the header partition holds no essence
+    std::atomic<bool> mFailSafeArmed = false;
+
+    std::map<uint32_t, std::shared_ptr<MSDK::Pro::MXFIO::ContentStorageReader>> mContentStorageReaders;
+    std::unique_ptr<MSDK::Pro::MXFIO::ElementReader> mVideoElementReader;
+    std::unique_ptr<MSDK::Pro::MXFIO::ElementReader> mAudioElementReader;
+    std::unique_ptr<MSDK::Pro::MXFIO::EssenceReader> mEssenceReader; ///< with a data source and reader of its own
+
+    bool mHasExternalEssence = false; ///< the picture lies in the first of `mExternalEssencePaths`
+    std::vector<std::u16string> mExternalEssencePaths;
+
+    std::shared_ptr<MSDK::Pro::Metadata::MetadataSet> mArriRawMetadataSet;
+    std::shared_ptr<MSDK::Pro::MetaMetadata::MetaMetadataSet> mArriRawDescriptorDefinition;
+    ArriRawSourceSettings mArriRawSourceSettings;
+
+    bool mHLGChecked = false, mIsHLG = false;
+    bool mAcceleratorRecordsLoaded = false;
+    char mAcceleratorRecords[2][37] = {};
+    std::atomic<uint32_t> mStoredOption = 0;
+
+    std::shared_ptr<GOPDecoderManager> mGOPDecoderManager; ///< see GetGOPDecoderManager
+};
+
+} // namespace Zarquin

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace Zarquin {
+
+class ANCPacketReader;
+class MediaFileDescriptor;
+
+/// One packet of ancillary data, as SMPTE ST 436 stores it.
+struct ANCPacket {
+    uint16_t mLineNumber = 0;
+    uint8_t mWrappingType = 0;
+    uint8_t mSampleCoding = 0;
+    uint16_t mSampleCount = 0;
+    /// Normally one chunk, which begins with the two identifiers that tell what the packet carries.
+    std::vector<std::vector<uint8_t>> mPayload;
+};
+
+/// Cuts the value of an ANC frame element into its packets. False when there is none; a damaged rest is left out.
+bool ParseANCPackets(std::span<const uint8_t> element, std::vector<ANCPacket>& packets);
+/// Whether the reader's track carries captions, judged by a few of its edit units.
+bool ScanForCaptions(ANCPacketReader& reader, const MediaFileDescriptor& videoFile);
+
+} // namespace Zarquin
