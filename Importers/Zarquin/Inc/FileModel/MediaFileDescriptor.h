@@ -319,7 +319,7 @@ protected:
 
     std::shared_ptr<MSDK::Pro::Metadata::MetadataSet> mArriRawMetadataSet;
     std::shared_ptr<MSDK::Pro::MetaMetadata::MetaMetadataSet> mArriRawDescriptorDefinition;
-    ArriRawSourceSettings mArriRawSourceSettings;
+    ArriRawSourceSettings mArriRawSourceSettings{};
 
     bool mHLGChecked = false, mIsHLG = false;
     bool mAcceleratorRecordsLoaded = false;

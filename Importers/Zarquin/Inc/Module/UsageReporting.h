@@ -1,5 +1,7 @@
 #pragma once
 
+#include "CameraRaw/ArriRawSourceSettings.h"
+
 #include <cstdint>
 #include <string>
 
@@ -8,8 +10,6 @@ struct BasicSuite;
 }
 
 namespace Zarquin {
-
-struct ArriRawSourceSettings;
 
 /// What the user did in the source-settings dialog.
 enum class SourceSettingsEvent : uint32_t { changed = 0, reloaded = 1 };
