@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 /** Where bytes come from and go to. Nothing here locks: one thread at a time uses a source. */
@@ -154,14 +155,15 @@ public:
     uint64_t skip(uint64_t size) override;
     uint64_t remaining() const override;
     void discard() override;
-    uint64_t seek(uint64_t offset) override { return mPosition = offset; }
+    uint64_t seek(uint64_t offset) override;
 
 private:
     uint64_t size() const;
+    uint64_t fetch(void* buffer, uint64_t size) const;
 
     int mFile;
     uint64_t mPosition = 0;
-    // The last small reads of the file, so that headers do not cost a system call each.
+    // Serves small reads, so that headers do not cost a system call each.
     std::vector<uint8_t> mBuffer;
     uint64_t mBufferStart = 0;
 };

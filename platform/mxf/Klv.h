@@ -45,7 +45,11 @@ private:
 };
 
 /// Whether the key begins with these bytes, the register version left out.
-bool beginsWith(const Key& key, std::string_view dotted);
+constexpr bool beginsWith(const Key& key, const Types::UniversalLabel& prefix) {
+    for (size_t i = 0; i < prefix.size(); ++i)
+        if (i != Types::kRegisterVersion && key[i] != prefix[i]) return false;
+    return key.size() >= prefix.size();
+}
 
 bool isLocalSet(const Key& key);
 /// A local set of the header metadata: no part of a partition's own structure, no system item.
@@ -128,6 +132,9 @@ public:
     uint64_t keyAbsoluteOffset() const { return mKeyOffset; }
 
 private:
+    Packet(const Key& key, uint8_t lengthFieldSize, uint64_t valueLength, DataIO::BoundedDataSource& source,
+           std::shared_ptr<DataIO::BoundedDataSource> owner);
+
     Key mKey;
     uint8_t mLengthFieldSize;
     uint64_t mKeyOffset;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "mxf/DataSources.h"
+
 #include <array>
 #include <compare>
 #include <cstdint>
@@ -12,10 +14,6 @@
 
 namespace MSDK::Pro {
 
-namespace DataIO {
-class BoundedDataSource;
-class DataSink;
-} // namespace DataIO
 namespace KLV {
 class Value;
 }
@@ -60,8 +58,13 @@ class SimpleValue : public SimpleDataType {
 public:
     static constexpr int kType = Id;
     void accept(Visitors::Visitor& visitor) const override;
-    std::unique_ptr<BaseType> clone() const override;
+    std::unique_ptr<BaseType> clone() const override { return std::make_unique<Self>(static_cast<const Self&>(*this)); }
 };
+
+std::u16string numberText(int64_t number);
+std::u16string numberText(uint64_t number);
+/// Two-digit hexadecimal numbers joined by dots.
+std::u16string bytesText(std::span<const uint8_t> bytes);
 
 /** A number. It converts to its C++ type, by which it also compares. */
 template <class Self, class T, int Id>
@@ -69,14 +72,19 @@ class Number : public SimpleValue<Self, Id> {
 public:
     static constexpr uint64_t kSize = sizeof(T);
     constexpr Number(T value = {}) : mValue(value) {}
-    explicit Number(DataIO::BoundedDataSource& source);
+    explicit Number(DataIO::BoundedDataSource& source) : mValue(static_cast<T>(DataIO::readNumber(source, kSize))) {}
 
     constexpr operator T() const { return mValue; }
     constexpr T value() const { return mValue; }
 
-    std::u16string toString(StringRepresentationEncodingType = {}) const override;
+    std::u16string toString(StringRepresentationEncodingType = {}) const override {
+        if constexpr (std::is_same_v<T, bool>) return mValue ? u"true" : u"false";
+        return numberText(std::conditional_t<std::is_signed_v<T>, int64_t, uint64_t>(mValue));
+    }
     uint64_t serializedSize() const override { return kSize; }
-    void serialize(DataIO::DataSink& sink) const override;
+    void serialize(DataIO::DataSink& sink) const override {
+        DataIO::writeNumber(sink, static_cast<uint64_t>(mValue), kSize);
+    }
 
 private:
     T mValue;
@@ -91,16 +99,16 @@ public:
     constexpr explicit Identifier(std::span<const uint8_t, N> bytes) {
         for (size_t i = 0; i < N; ++i) mBytes[i] = bytes[i];
     }
-    explicit Identifier(DataIO::BoundedDataSource& source);
+    explicit Identifier(DataIO::BoundedDataSource& source) { DataIO::readExactly(source, mBytes.data(), N); }
 
     constexpr const std::array<uint8_t, N>& bytes() const { return mBytes; }
     constexpr const uint8_t* data() const { return mBytes.data(); }
     constexpr uint32_t size() const { return N; }
     constexpr uint8_t operator[](size_t i) const { return mBytes[i]; }
 
-    std::u16string toString(StringRepresentationEncodingType = {}) const override;
+    std::u16string toString(StringRepresentationEncodingType = {}) const override { return bytesText(mBytes); }
     uint64_t serializedSize() const override { return kSize; }
-    void serialize(DataIO::DataSink& sink) const override;
+    void serialize(DataIO::DataSink& sink) const override { sink.write(mBytes.data(), N); }
 
     friend constexpr bool operator==(const Self& a, const Self& b) { return a.bytes() == b.bytes(); }
     friend constexpr std::strong_ordering operator<=>(const Self& a, const Self& b) { return a.bytes() <=> b.bytes(); }
@@ -109,22 +117,31 @@ protected:
     std::array<uint8_t, N> mBytes{};
 };
 
-/** Some numbers of one size, in the order in which they are stored. */
+/** Some numbers of one size, in the order in which they are stored. Their text is in decimal, joined by dots. */
 template <class Self, class T, size_t N, int Id>
 class Fields : public SimpleValue<Self, Id> {
 public:
     static constexpr uint64_t kSize = N * sizeof(T);
     constexpr Fields() = default;
     constexpr explicit Fields(const std::array<T, N>& fields) : mFields(fields) {}
-    explicit Fields(DataIO::BoundedDataSource& source);
+    explicit Fields(DataIO::BoundedDataSource& source) {
+        for (T& field : mFields) field = static_cast<T>(DataIO::readNumber(source, sizeof(T)));
+    }
 
+    constexpr const std::array<T, N>& fields() const { return mFields; }
     constexpr T operator[](size_t i) const { return mFields[i]; }
 
-    std::u16string toString(StringRepresentationEncodingType = {}) const override;
+    std::u16string toString(StringRepresentationEncodingType = {}) const override {
+        std::u16string text;
+        for (T field : mFields) text += (text.empty() ? u"" : u".") + numberText(uint64_t{field});
+        return text;
+    }
     uint64_t serializedSize() const override { return kSize; }
-    void serialize(DataIO::DataSink& sink) const override;
+    void serialize(DataIO::DataSink& sink) const override {
+        for (T field : mFields) DataIO::writeNumber(sink, field, sizeof(T));
+    }
 
-    friend constexpr bool operator==(const Self& a, const Self& b) { return a.mFields == b.mFields; }
+    friend constexpr bool operator==(const Self& a, const Self& b) { return a.fields() == b.fields(); }
 
 private:
     std::array<T, N> mFields{};
@@ -136,15 +153,15 @@ class ByteValue : public SimpleValue<Self, Id> {
 public:
     ByteValue() = default;
     explicit ByteValue(std::vector<uint8_t> bytes) : mBytes(std::move(bytes)) {}
-    explicit ByteValue(DataIO::BoundedDataSource& source);
+    explicit ByteValue(DataIO::BoundedDataSource& source) : mBytes(DataIO::readBytes(source, source.remaining())) {}
 
     const std::vector<uint8_t>& bytes() const { return mBytes; }
     const uint8_t* data() const { return mBytes.data(); }
     uint64_t size() const { return mBytes.size(); }
 
-    std::u16string toString(StringRepresentationEncodingType = {}) const override;
+    std::u16string toString(StringRepresentationEncodingType = {}) const override { return bytesText(mBytes); }
     uint64_t serializedSize() const override { return mBytes.size(); }
-    void serialize(DataIO::DataSink& sink) const override;
+    void serialize(DataIO::DataSink& sink) const override { sink.write(mBytes.data(), mBytes.size()); }
 
     friend bool operator==(const Self& a, const Self& b) { return a.bytes() == b.bytes(); }
 
@@ -152,26 +169,31 @@ private:
     std::vector<uint8_t> mBytes;
 };
 
-/** A text, which ends at its first NUL. The bytes behind the NUL are kept and written back. `Char` tells how the text
- *  is handed out: UTF-16, or the 8-bit characters of the file. */
-template <class Self, class Char, int Id>
+enum class TextEncoding { iso, utf8, utf16 };
+std::vector<uint8_t> encodeText(TextEncoding encoding, std::u16string_view text);
+std::u16string decodeText(TextEncoding encoding, std::span<const uint8_t> bytes);
+
+/** A text, which ends at its first NUL. The bytes behind it are kept and written back. */
+template <class Self, TextEncoding Encoding, int Id>
 class Text : public SimpleValue<Self, Id> {
 public:
     Text() = default;
-    Text(std::basic_string_view<Char> text);
-    explicit Text(DataIO::BoundedDataSource& source);
+    Text(std::u16string_view text) : mText(text), mStored(encodeText(Encoding, text)) {}
+    explicit Text(DataIO::BoundedDataSource& source) : mStored(DataIO::readBytes(source, source.remaining())) {
+        mText = decodeText(Encoding, mStored);
+    }
 
-    const std::basic_string<Char>& value() const { return mText; }
+    const std::u16string& value() const { return mText; }
 
-    std::u16string toString(StringRepresentationEncodingType = {}) const override;
+    std::u16string toString(StringRepresentationEncodingType = {}) const override { return mText; }
     uint64_t serializedSize() const override { return mStored.size(); }
-    void serialize(DataIO::DataSink& sink) const override;
+    void serialize(DataIO::DataSink& sink) const override { sink.write(mStored.data(), mStored.size()); }
 
     friend bool operator==(const Self& a, const Self& b) { return a.value() == b.value(); }
 
 private:
-    std::basic_string<Char> mText;
-    std::string mStored;
+    std::u16string mText;
+    std::vector<uint8_t> mStored;
 };
 
 // clang-format off
@@ -247,10 +269,10 @@ struct Unknown final : ByteValue<Unknown, 7> { using ByteValue::ByteValue; };
 struct DataValue final : ByteValue<DataValue, 8> { using ByteValue::ByteValue; };
 struct Indirect final : ByteValue<Indirect, 35> { using ByteValue::ByteValue; };
 
-struct UTF8String final : Text<UTF8String, char16_t, 10> { using Text::Text; };
-struct UTF16String final : Text<UTF16String, char16_t, 11> { using Text::Text; };
-struct ISO8String final : Text<ISO8String, char, 29> { using Text::Text; };
-struct ISO7String final : Text<ISO7String, char, 30> { using Text::Text; };
+struct UTF8String final : Text<UTF8String, TextEncoding::utf8, 10> { using Text::Text; };
+struct UTF16String final : Text<UTF16String, TextEncoding::utf16, 11> { using Text::Text; };
+struct ISO8String final : Text<ISO8String, TextEncoding::iso, 29> { using Text::Text; };
+struct ISO7String final : Text<ISO7String, TextEncoding::iso, 30> { using Text::Text; };
 // clang-format on
 
 /** Two numbers, kept as they are stored: 50/2 and 25/1 differ until `normalise`. */
@@ -280,6 +302,7 @@ private:
 };
 
 [[noreturn]] void throwNoLabel(std::string_view text);
+[[noreturn]] void throwNoItem(uint64_t i);
 
 /** A SMPTE universal label: 16 bytes in files, other sizes only when made from text or bytes.
  *
@@ -312,9 +335,9 @@ public:
     constexpr const uint8_t* data() const { return mBytes.data(); }
     constexpr uint8_t operator[](size_t i) const { return mBytes[i]; }
 
-    std::u16string toString(StringRepresentationEncodingType = {}) const override;
+    std::u16string toString(StringRepresentationEncodingType = {}) const override { return bytesText({data(), mSize}); }
     uint64_t serializedSize() const override { return mSize; }
-    void serialize(DataIO::DataSink& sink) const override;
+    void serialize(DataIO::DataSink& sink) const override { sink.write(data(), mSize); }
 
     friend constexpr bool operator==(const UniversalLabel& a, const UniversalLabel& b) {
         return a.mSize == b.mSize && a.mBytes == b.mBytes;
@@ -354,6 +377,7 @@ constexpr bool sameLabel(const UniversalLabel& a, const UniversalLabel& b) {
 /** Many values of one type. In a file: their count, the size of one, the values. */
 class Collection : public BaseType {
 public:
+    static constexpr uint64_t kHeaderSize = 8;
     uint32_t size() const { return static_cast<uint32_t>(mItems->size()); }
     /// Throws `NotFound` beyond the end.
     const SimpleDataType& at(uint32_t i) const { return mItems->at(i); }
@@ -367,7 +391,7 @@ public:
     /// Every item accepts the visitor, in order.
     void accept(Visitors::Visitor& visitor) const override;
     std::u16string toString(StringRepresentationEncodingType = {}) const override;
-    uint64_t serializedSize() const override;
+    uint64_t serializedSize() const override { return kHeaderSize + size() * mItemSize; }
     void serialize(DataIO::DataSink& sink) const override;
 
     /// The values side by side, in place of an object for each.
@@ -382,18 +406,29 @@ public:
     public:
         explicit ItemsOf(std::vector<T> items) : values(std::move(items)) {}
         size_t size() const override { return values.size(); }
-        const SimpleDataType& at(size_t i) const override;
+        const SimpleDataType& at(size_t i) const override {
+            if (i >= values.size()) throwNoItem(i);
+            return values[i];
+        }
         const std::vector<T> values;
     };
 
 protected:
+    /// All items must have the same size.
     template <class T>
-    explicit Collection(std::vector<T> items) : mItems(std::make_shared<ItemsOf<T>>(std::move(items))) {}
+    explicit Collection(std::vector<T> items) {
+        if constexpr (requires { T::kSize; })
+            mItemSize = T::kSize;
+        else if (!items.empty())
+            mItemSize = items[0].serializedSize();
+        mItems = std::make_shared<ItemsOf<T>>(std::move(items));
+    }
     /** Reads a whole collection of the item type `itemType`. Items of another size than the type's become
      *  `DataValue`s. Throws `NoFactory` for an unknown type, `InvalidLength` for a count beyond the source's bytes. */
     Collection(DataIO::BoundedDataSource& source, int itemType);
 
 private:
+    uint64_t mItemSize = 0;
     std::shared_ptr<const Items> mItems; // never changes, so copies share it
 };
 
@@ -465,6 +500,11 @@ public:
 };
 
 } // namespace Visitors
+
+template <class Self, int Id>
+void SimpleValue<Self, Id>::accept(Visitors::Visitor& visitor) const {
+    visitor.visit(static_cast<const Self&>(*this));
+}
 
 namespace Factories {
 
