@@ -179,6 +179,13 @@ Header readHeader(DataIO::BoundedDataSource& source) {
     return header;
 }
 
+void writeHeader(DataIO::DataSink& sink, const Header& header) {
+    const uint32_t numberSize = header.lengthFieldSize > 1 ? header.lengthFieldSize - 1 : 1;
+    sink.write(header.key.data(), Key::kSize);
+    if (header.lengthFieldSize > 1) DataIO::writeNumber(sink, 0x80 | numberSize, 1);
+    DataIO::writeNumber(sink, header.valueLength, numberSize);
+}
+
 std::unique_ptr<Packet> Reader::nextKLV(uint64_t, uint64_t) {
     const uint64_t position = mSource->absoluteOffset();
     if (position >= mLastValue && position < mLastEnd) mSource->seek(mLastEnd);

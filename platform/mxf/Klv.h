@@ -181,12 +181,7 @@ struct Header {
 Header readHeader(DataIO::BoundedDataSource& source);
 
 /// Writes key and length. The length must fit its field of 1 to 9 bytes.
-inline void writeHeader(DataIO::DataSink& sink, const Header& header) {
-    const uint32_t numberSize = header.lengthFieldSize > 1 ? header.lengthFieldSize - 1 : 1;
-    sink.write(header.key.data(), Key::kSize);
-    if (header.lengthFieldSize > 1) DataIO::writeNumber(sink, 0x80 | numberSize, 1);
-    DataIO::writeNumber(sink, header.valueLength, numberSize);
-}
+void writeHeader(DataIO::DataSink& sink, const Header& header);
 
 /** Reads one packet after the other from a source. */
 class Reader {
