@@ -1,15 +1,15 @@
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
+#include <memory>
 #include <string>
 
 namespace HSX {
 
 /** Reads pieces of one file on the process's reader threads.
  *
- *  Any thread may queue reads and wait for them. The destructor waits for all pending reads. */
+ *  Any thread may queue reads and wait for them. The destructor waits for pending reads as
+ *  WaitForPendingReads does. */
 class AsyncFileReader {
 public:
     /// Runs on a reader thread. `read` is less than `requested` when the file ends before. A negative status is a
@@ -17,7 +17,7 @@ public:
     using Completion = void (*)(AsyncFileReader* reader, uint64_t offset, uint32_t requested, uint32_t read,
                                 void* buffer, void* c1, void* c2, void* c3, int32_t status);
 
-    AsyncFileReader() = default;
+    AsyncFileReader();
     ~AsyncFileReader();
     AsyncFileReader(const AsyncFileReader&) = delete;
     AsyncFileReader& operator=(const AsyncFileReader&) = delete;
@@ -35,10 +35,8 @@ public:
     void WaitForPendingReads();
 
 private:
-    std::mutex mMutex;
-    std::condition_variable mReadDone;
-    uint32_t mPending = 0;
-    int mDescriptor = -1;
+    struct Reads;
+    const std::shared_ptr<Reads> mReads; // a completion may destroy the reader
 };
 
 } // namespace HSX

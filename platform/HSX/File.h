@@ -13,16 +13,14 @@ namespace HSX {
 std::string ToSystemPath(std::u16string_view path);
 std::u16string FromSystemPath(std::string_view path);
 
-constexpr int32_t kFileOperationFailed = static_cast<int32_t>(0xA00F0001);
-constexpr int32_t kFileCopyStopped = static_cast<int32_t>(0xA00F0002);
-
 /// What a file is opened for. Add the values for both.
 constexpr uint32_t kFileAccessRead = 1;
 constexpr uint32_t kFileAccessWrite = 2;
 
 /** A file on disk that other processes may change, lengthen or cut at any time.
  *
- *  Operations answer 0 or a negative code. An object belongs to one thread at a time. */
+ *  Operations answer 0 or a negative code, which is host::kOperationFailed unless another is named. An object belongs
+ * to one thread at a time. */
 class File {
 public:
     enum Disposition : uint32_t { kCreateOrReplace = 2, kOpenExisting = 8 };
@@ -62,7 +60,7 @@ public:
 
     /// The destination appears, or is replaced, only when it is complete. A file is never copied onto itself.
     static int32_t Copy(const std::u16string& source, const std::u16string& destination);
-    /// kFileCopyStopped when the callback stopped it.
+    /// host::kStopped when the callback stopped it.
     static int32_t CopyWithProgress(const std::u16string& source, const std::u16string& destination,
                                     ProgressCallback progress, void* context);
     /// Replaces an existing destination in one step. Works across file systems.
@@ -73,13 +71,16 @@ public:
     static int32_t GetLastModificationTimeForFolder(const std::u16string& path, uint64_t& time);
 
 private:
+    int64_t FillBuffer();
+
     int mDescriptor = -1;
     uint64_t mPosition = 0;
 
     uint32_t mBufferSize;
-    uint32_t mReadAhead;          ///< how much the next fill takes; grows while reads follow each other
+    uint32_t mReadAhead = 0;      ///< what the latest fill asked for
     std::vector<uint8_t> mBuffer; ///< bytes of the file from mBufferStart on
     uint64_t mBufferStart = 0;
+    uint64_t mReadEnd = 0; ///< where the latest read from the system ended
 };
 
 } // namespace HSX

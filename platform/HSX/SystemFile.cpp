@@ -1,0 +1,75 @@
+#include "HSX/SystemFile.h"
+
+#include "HSX/File.h"
+#include "zelcore/Utf.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+namespace HSX {
+
+namespace utf = zelcore::utf;
+
+namespace {
+
+/// Lone surrogates, which no name in UTF-8 contains: they stand for the bytes 0x80 to 0xFF.
+constexpr char16_t kByteBase = 0xDC00;
+
+} // namespace
+
+std::string ToSystemPath(std::u16string_view path) {
+    std::string name;
+    while (!path.empty()) {
+        const auto [character, length] = utf::DecodeUTF16(path);
+        if (character != utf::kInvalid)
+            utf::AppendUTF8(name, character);
+        else if (path[0] >= kByteBase + 0x80 && path[0] <= kByteBase + 0xFF)
+            name += static_cast<char>(path[0] - kByteBase);
+        else
+            utf::AppendUTF8(name, utf::kReplacement);
+        path.remove_prefix(length);
+    }
+    return name;
+}
+
+std::u16string FromSystemPath(std::string_view name) {
+    std::u16string path;
+    while (!name.empty()) {
+        const auto [character, length] = utf::DecodeUTF8(name);
+        if (character != utf::kInvalid)
+            utf::AppendUTF16(path, character);
+        else
+            for (const char byte : name.substr(0, length)) path += kByteBase + static_cast<uint8_t>(byte);
+        name.remove_prefix(length);
+    }
+    return path;
+}
+
+int OpenRegularFile(const std::u16string& path, int flags) {
+    constexpr mode_t kReadAndWriteForAll = 0666; // less the user's mask
+    // Without waiting: opening a pipe would last until somebody writes to it.
+    const int descriptor = open(ToSystemPath(path).c_str(), flags | O_CLOEXEC | O_NONBLOCK, kReadAndWriteForAll);
+    if (descriptor < 0) return -1;
+    struct stat status;
+    if (fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode)) return descriptor;
+    close(descriptor);
+    return -1;
+}
+
+int64_t ReadAt(int descriptor, void* data, size_t count, uint64_t offset) {
+    char* const start = static_cast<char*>(data);
+    size_t done = 0;
+    while (done < count) {
+        const ssize_t got = pread(descriptor, start + done, count - done, static_cast<off_t>(offset + done));
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return -1;
+        if (got == 0) break;
+        done += got;
+    }
+    return static_cast<int64_t>(done);
+}
+
+} // namespace HSX

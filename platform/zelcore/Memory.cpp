@@ -1,0 +1,104 @@
+#include "zelcore/Memory.h"
+
+#include <sanitizer/asan_interface.h>
+
+#include <bit>
+#include <mutex>
+#include <new>
+#include <vector>
+
+namespace zelcore::allocator {
+
+namespace {
+
+constexpr std::align_val_t kAlignment{64};
+constexpr size_t kSmallestKept = 64 * 1024;
+constexpr size_t kMostKept = 256 * 1024 * 1024;
+
+/// What is allocated for a buffer: steps of an eighth, so that frames of slightly different sizes share blocks.
+size_t BlockSize(size_t bytes) {
+    if (bytes < kSmallestKept) return bytes;
+    const size_t step = std::bit_floor(bytes) / 8;
+    if (bytes > SIZE_MAX - step) throw std::bad_alloc();
+    return (bytes + step - 1) / step * step;
+}
+
+/// Blocks that wait for their next use, the latest at the end.
+class FreeBlocks {
+public:
+    static FreeBlocks& Instance() {
+        static FreeBlocks& blocks = *new FreeBlocks; // buffers are released until the process ends
+        return blocks;
+    }
+
+    /// Null when there is none of exactly that size.
+    uint8_t* Take(size_t size) {
+        const std::lock_guard lock(mMutex);
+        for (size_t i = mBlocks.size(); i-- > 0;) {
+            if (mBlocks[i].size != size) continue;
+            uint8_t* data = mBlocks[i].data;
+            mBlocks.erase(mBlocks.begin() + i);
+            mTotal -= size;
+            return data;
+        }
+        return nullptr;
+    }
+
+    void Put(uint8_t* data, size_t size) {
+        const std::lock_guard lock(mMutex);
+        mBlocks.push_back({data, size});
+        mTotal += size;
+        size_t tooOld = 0;
+        for (; mTotal > kMostKept; ++tooOld) {
+            mTotal -= mBlocks[tooOld].size;
+            ASAN_UNPOISON_MEMORY_REGION(mBlocks[tooOld].data, mBlocks[tooOld].size);
+            ::operator delete(mBlocks[tooOld].data, kAlignment);
+        }
+        mBlocks.erase(mBlocks.begin(), mBlocks.begin() + tooOld);
+    }
+
+private:
+    struct Block {
+        uint8_t* data;
+        size_t size;
+    };
+    std::mutex mMutex;
+    std::vector<Block> mBlocks;
+    size_t mTotal = 0;
+};
+
+void Release(uint8_t* data, size_t bytes) {
+    if (bytes < kSmallestKept) {
+        ::operator delete(data, kAlignment);
+        return;
+    }
+    const size_t size = BlockSize(bytes);
+    ASAN_POISON_MEMORY_REGION(data, size);
+    FreeBlocks::Instance().Put(data, size);
+}
+
+} // namespace
+
+std::shared_ptr<RecycledMemory> RecycledMemory::Create(size_t bytes) {
+    auto memory = std::make_shared<RecycledMemory>();
+    memory->Allocate(bytes);
+    return memory;
+}
+
+RecycledMemory::~RecycledMemory() { Release(mData, mSize); }
+
+void RecycledMemory::Allocate(size_t bytes) {
+    Release(mData, mSize);
+    mData = nullptr;
+    mSize = 0;
+    if (bytes == 0) return;
+
+    const size_t size = BlockSize(bytes);
+    mData = size < kSmallestKept ? nullptr : FreeBlocks::Instance().Take(size);
+    if (!mData) mData = static_cast<uint8_t*>(::operator new(size, kAlignment));
+    mSize = bytes;
+    ASAN_POISON_MEMORY_REGION(mData, size);
+    ASAN_UNPOISON_MEMORY_REGION(mData, bytes);
+}
+
+} // namespace zelcore::allocator
