@@ -4,7 +4,8 @@
 
 namespace VLM {
 
-/// Which of the maker's applications the importer runs in; 0 is the video editor.
+/// Which of the maker's applications the importer runs in; 0, the default, is the video editor. The debug database has
+/// it under the name of this function.
 int32_t GetApplicationType();
 
 } // namespace VLM

@@ -1,0 +1,7 @@
+#include "zelworkspace/WorkspaceUtils.h"
+
+namespace zelworkspace::workspace {
+
+TopLevelWindow* WorkspaceUtils::FindMainTopLevelWindow() { return nullptr; }
+
+} // namespace zelworkspace::workspace
