@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Clips/MediaSegment.h"
+#include "host/QPix.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace Zarquin {
+
+class EssenceDescriptor;
+
+/** A clip: its segments in order. Most clips are one file and one segment; a camera may have split a recording over
+ *  several files and cards.
+ *
+ *  It is built when the clip is opened, and gets its essence descriptor when the clip is described. From then on it is
+ *  only read, by any thread; each file locks itself. Of a split clip only the segment that was asked for last keeps
+ *  its files open. */
+class ParentMediaContainer {
+public:
+    /** Finds the segments of the clip that the file belongs to, and opens them. False when one cannot be opened. A
+     *  second call keeps the segments and opens their files again. Exceptions of the MXF library pass to the caller. */
+    bool Initialize(const std::u16string& path);
+    /// Fills an empty list of segments, at least with one for the file itself, and answers their count.
+    size_t BuildSegments(const std::u16string& path);
+
+    /// The segment that holds an edit unit of the clip; the first one when none does.
+    std::shared_ptr<MediaSegment> GetSegmentForPosition(int64_t position);
+    /** The segment that holds a sample, whose position then counts from the segment's start. The first one, and the
+     *  position unchanged, when none does. */
+    std::shared_ptr<MediaSegment> GetSegmentForAudioPosition(int64_t& samplePosition) const;
+
+    /// Files of the first segment.
+    int32_t GetFileCount() const;
+    void CloseFiles();
+    /// Gives up the file handles of all segments but one; an empty pointer means all.
+    void ReleaseFilesExcept(const std::shared_ptr<MediaSegment>& kept);
+
+    /** The pseudo-frame "@NFO": a `host::FileInfoFrame` about the first segment's video file, in a new buffer of the
+     *  host. Answers `host::kNoError`, `kOperationFailed` without a segment, `kNoBuffer` when the host makes none. */
+    int32_t MakeFileInfoFrame(QPixHandle& frame, uint64_t& size) const;
+    /** The pseudo-frame "@MIX": the clip's `StreamInfo` as a JSON text behind its length, in a new buffer of the host.
+     *  Answers `host::kNoError` or `kNoBuffer`. */
+    int32_t MakeStreamInfoFrame(QPixHandle& frame, uint64_t& size) const;
+
+    std::vector<std::shared_ptr<MediaSegment>> mSegments;
+    int64_t mDuration = 0; ///< edit units of all segments
+    std::shared_ptr<EssenceDescriptor> mEssenceDescriptor;
+};
+
+using SegmentList = ParentMediaContainer;
+
+} // namespace Zarquin

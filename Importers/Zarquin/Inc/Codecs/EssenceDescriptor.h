@@ -1,0 +1,186 @@
+#pragma once
+
+#include "Codecs/EssenceFileContext.h"
+#include "Codecs/FourCharacterCodes.h"
+#include "Codecs/ProResPixelFormats.h"
+#include "Codecs/RawFrameIndex.h"
+
+#include "host/HostRecords.h"
+#include "mxf/Types.h"
+#include "zelcore/PropList.h"
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace zelcore::allocator {
+class RecycledMemory;
+}
+
+namespace Zarquin {
+
+/// A picture size and pixel format that the decoder can deliver.
+struct DecodeFormat {
+    int32_t width;
+    int32_t height;
+    VmPixelFormat pixelFormat;
+    bool operator==(const DecodeFormat&) const = default;
+};
+
+/// The host's colour codes are those of ITU-T H.273, and its own from 1000 up for camera curves and gamuts.
+constexpr uint32_t kColorUnspecified = 2;
+
+/** What the importer knows about the picture essence of one file: its codec, and all that the host and the decoders
+ *  must be told of it. There is one subclass for each codec family.
+ *
+ *  A default-constructed object is a prototype, which only knows the labels that its family accepts. `Clone` makes
+ *  the descriptor of a file from it, and `Analyze` fills the fields. Afterwards the clip's decode threads read them
+ *  without a lock; the atomic fields alone still change then. */
+class EssenceDescriptor {
+public:
+    /// A prototype.
+    EssenceDescriptor();
+    /// The descriptor of a file, with copies of its context and of the host's record.
+    EssenceDescriptor(const EssenceFileContext& context, const host::VideoInformationRecord& videoInfo,
+                      std::shared_ptr<IEssenceDescriptorSupport> support);
+    virtual ~EssenceDescriptor();
+    EssenceDescriptor(const EssenceDescriptor&) = delete;
+    EssenceDescriptor& operator=(const EssenceDescriptor&) = delete;
+
+    /// Learns about the file. False: the family cannot describe it, and another one may try.
+    virtual bool Analyze() = 0;
+    /** Cuts the lines that are stored but not meant to be seen off the height, and fits the pixel aspect to it.
+     *  Answers the stored height, or 0 when the metadata lacks it. */
+    virtual uint32_t AdjustForDisplayHeight();
+    /// Whether the family takes files with this picture-coding label. Asked of prototypes.
+    virtual bool Matches(const MSDK::Pro::Types::UniversalLabel& pictureCoding) const;
+    virtual std::shared_ptr<EssenceDescriptor> Clone(const EssenceFileContext& context,
+                                                     const host::VideoInformationRecord& videoInfo,
+                                                     std::shared_ptr<IEssenceDescriptorSupport> support) const = 0;
+    /// Edit units that the index counts for `count` frames: twice as many where an edit unit is a field.
+    virtual uint64_t ScaleFrameCount(uint64_t count) const { return count; }
+    /** The colour space that a raw clip develops into with the settings that the host keeps for it (the payload of
+     *  its record; empty when there is none). False: the answer of `GetColorDescription` holds. */
+    virtual bool GetSourceColorSpace(std::span<const uint8_t> settings, host::ColorSpaceRecord& record) const;
+    virtual bool GetWorkingColorSpace(std::span<const uint8_t> settings, host::ColorSpaceRecord& record) const;
+
+    /// Colour codes from the camera's own metadata, else from the picture descriptor; each may be unspecified.
+    void GetColorDescription(uint32_t& primaries, uint32_t& transfer, uint32_t& matrix) const;
+    /// Whether the metadata (or `force`) says full range, and for H.264 also the stream.
+    bool IsFullRange(bool force) const;
+    bool IsMetadataFullRange() const;
+    bool IsHLG() const;
+    bool IsHEVC() const { return mCodec == "hevc"_codec; }
+    bool IsColorManaged() const { return mIsColorManaged; }
+    bool IsInterlaced() const { return mIsInterlaced; }
+    bool GetInterpretAsLegalRange() const { return mInterpretAsLegalRange; }
+    std::u16string GetCompanyName() const;
+    std::u16string GetProductName() const;
+    /// Lines for the user: the wrapper, the program that wrote the file, and the analysis.
+    std::u16string GetWrapperDescription() const;
+    /// Takes the first hardware decoder that is switched on and has an instance left into `mHardwareVendor`.
+    void SelectHardwareDecoderVendor();
+    /// Chooses the format with two planes that fits the clip, and keeps it in `mPixelFormat`.
+    VmPixelFormat SelectBiPlanarPixelFormat(bool forceFullRange);
+
+    /// Bits of `mStreamFlags`.
+    enum StreamFlag : uint32_t {
+        kLongGop = 0x1,
+        kDV = 0x2,
+        kMpeg4Simple = 0x4, ///< a proxy: read without a frame index
+        kAvcIntra = 0x200,  ///< the largest edit unit must be measured
+        kImx = 0x1000,      ///< its sound is AES3
+    };
+    /// Values of `mOpAtomKind`: where the other files of the clip are looked for.
+    enum OpAtomKind : uint32_t {
+        kNoCompanions = 0,
+        kCompanionsInSameFolder = 1,
+        kCompanionsOnP2Card = 2,
+    };
+    /// Values of `mHardwareVendor`.
+    enum HardwareVendor : uint32_t { kNvidia = 0, kIntel = 1, kAmd = 2, kNoHardwareDecoder = 4, kVendorNotChosen = 5 };
+    /// Values of `mAvcBitstreamType`.
+    enum AvcBitstreamType : uint64_t { kNotSensed = 0, kSony = 1, kPanasonic = 2 };
+
+    std::unique_ptr<const EssenceFileContext> mFileContext; ///< null in prototypes
+    std::shared_ptr<IEssenceDescriptorSupport> mSupport;    ///< the clip's files; may be empty
+    std::u16string mPictureCodingLabel;                     ///< dotted text
+    std::vector<uint8_t> mPictureCodingBytes;               ///< the same label as its 16 bytes
+    std::set<std::u16string> mAcceptedLabels;               ///< dotted texts; filled in prototypes only
+    host::VideoInformationRecord mVideoInfo;                ///< what the host is told of the picture
+
+    VmPixelFormat mPixelFormat = kInvalidPixelFormat; ///< of the pictures that the host gets
+    ProResPixelFormatSet mProResFormats;              ///< filled for ProRes only
+    uint32_t mHostFileInfoCode = 0;                   ///< copied into the host's file-information record
+    int64_t mTrackOrigin = 0;                         ///< edit units before the first frame that is shown
+    int64_t mDuration = 0;                            ///< of the clip, in edit units
+    std::shared_ptr<IRawFrameIndex> mRawFrameIndex;   ///< for essence without an index table
+    MSDK::Pro::Types::Rational mEditRate;             ///< edit units a second
+    MSDK::Pro::Types::Rational mAspectRatio;          ///< of the picture
+    uint32_t mBitRate = 0;                            ///< bits a second
+    uint64_t mFirstFramePosition = 0;                 ///< file position of frame 0
+    uint32_t mCodec = "????"_codec;                   ///< 'avc ', 'avci', 'hevc' ...
+    std::u16string mAnalysisText;                     ///< lines for the user
+    std::vector<DecodeFormat> mDecodeFormats;
+    std::vector<host::ColorSpaceEntry> mSourceColorSpaces;
+    std::vector<host::ColorSpaceEntry> mWorkingColorSpaces;
+    zelcore::proplist::PropList mDecoderParameters; ///< read by the decoders by name
+    uint32_t mStreamFlags = 0;
+    uint32_t mOpAtomKind = kNoCompanions;
+    std::u16string mP2ClipName;     ///< the name that the camera's user gave the clip
+    uint64_t mAvcBitstreamType = 0; ///< the family of cameras that wrote an H.264 stream
+    uint64_t mAvcBitrateClass = 0;  ///< megabits a second by which that family names the format
+    /// Parameter sets of H.264 and HEVC; frame 0 of ARRIRAW.
+    std::shared_ptr<zelcore::allocator::RecycledMemory> mDecoderSetupData;
+    std::shared_ptr<zelcore::allocator::RecycledMemory> mAuxiliaryData;
+    std::string mChromaSubsampling; ///< "4:2:2" ..., also for the usage report
+    std::atomic<uint32_t> mHardwareVendor = kVendorNotChosen;
+    bool mIsOldMatroxFile = false; ///< its index names a key frame too late for some frames
+    bool mIsInterlaced = false;
+    bool mIsColorManaged = false;                 ///< the host converts the colours of this source
+    std::atomic<bool> mUseHardwareDecode = false; ///< cleared when the hardware refuses a frame
+    bool mInterpretAsLegalRange = false;          ///< the stream says full range and is wrong
+    bool mBitstreamFullRange = false;
+    bool mIsUHD = false;
+    bool mArriRawContainerFlag = false; ///< ARRIRAW in the container that SMPTE defined
+
+protected:
+    /** The first step of every analysis: size, field order, pixel aspect, depth and rates from the picture
+     *  descriptor. False without a picture descriptor, coding label or usable size and rate. */
+    bool AnalyzePictureDescriptor();
+    /// Writes the pixel aspect that `mAspectRatio` means for the record's size.
+    void UpdatePixelAspect();
+    /// Offers half the size where both sides are even.
+    void AddHalfSizeDecodeFormat(VmPixelFormat pixelFormat);
+
+    /** The whole of frame 0, its position in `mFirstFramePosition`. Empty when it cannot be found or read, or claims
+     *  more bytes than a picture can have. */
+    std::shared_ptr<zelcore::allocator::RecycledMemory> ReadFirstFrame();
+    /// Bits a second when every frame has this many bytes; 0 without a sound edit rate.
+    uint32_t BitRateForFrameSize(uint64_t frameSize) const;
+
+    /** Finds the constant frame size of an OP-Atom file, `defaultFrameSize` unless the file names one, and makes the
+     *  frame index. False for files that need the size and do not give it. */
+    bool SetupAvidOpAtomFrameIndex(uint64_t defaultFrameSize);
+    /// Learns bit rate, parameter sets, depth, range and camera family from frame 0; `frameSize` 0 when not known.
+    void AnalyzeFirstAvcFrame(uint64_t frameSize);
+    /// The same for long GOPs and, with `avc` false, the parameter sets alone for HEVC.
+    void ParseBitstreamforSPS_PPS_Data(bool avc);
+
+    /** The log curve that a Sony camera noted for frame 0 (a `SonyGamma`). For codecs other than H.264 it also asks the
+     *  decoder for full range. */
+    uint32_t CheckForSLOGColorSpace();
+    /// Colour codes that a Sony camera noted for frame 0; a code that it did not note stays as it was.
+    void GetSonyColorSpace(uint32_t& primaries, uint32_t& transfer, uint32_t& matrix) const;
+    /// 0 when the camera's metadata settles all three codes; else 3, the codes perhaps partly filled.
+    uint32_t GetCameraColorCodes(uint32_t& primaries, uint32_t& transfer, uint32_t& matrix) const;
+};
+
+/// Whether the user lets H.264 and HEVC decode in hardware.
+bool IsH264AccelerationEnabled();
+
+} // namespace Zarquin

@@ -1,0 +1,178 @@
+#pragma once
+
+#include "SharedSlot.h"
+#include "mxf/Forward.h"
+#include "mxf/IndexTables.h"
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+
+namespace MXFUtils {
+class CustomFileDataSource;
+}
+namespace zelcore::threads {
+class RecursiveMutex;
+}
+class PartitionScanner;
+
+namespace Zarquin {
+
+class CustomReader;
+
+/** Where each edit unit of one MXF file lies, and in which order its pictures are shown.
+ *
+ *  Two orders of positions:
+ *  - A stored position counts edit units as they lie in the file, from 0 for the first one. Index entries have it.
+ *  - A display position counts pictures as they are seen, from the start of the clip. In a file that is a later piece
+ *    of a clip, the first picture has the file's offset in the clip (the "offset in shot").
+ *  The picture shown at place p of the file is stored at p + the temporal offset of entry p.
+ *
+ *  A table is made once for a file and shared by all who read it, on any thread. Operations that read the file hold the
+ *  table's lock; the mappings reach the file only where the index is not loaded that far. Exceptions of the MXF
+ *  library pass to the caller only where it says so. */
+class IndexTable {
+public:
+    using Segment = MSDK::Pro::IndexTables::IndexTableSegment;
+
+    /** An empty table; `Refresh` fills it.
+     *  `scanner` knows the partitions of a file that is still being written, and may be null. `bodySID` names the
+     *  essence, `offsetInShot` is the display position of the file's first picture. `isICR`: the file comes from a
+     *  writer whose segments end in an entry with a wrong temporal offset. `speculative` reads the first segments only,
+     *  the others when they are asked for. */
+    IndexTable(const std::u16string& filePath, std::shared_ptr<PartitionScanner> scanner, uint32_t bodySID,
+               int64_t offsetInShot, bool isICR, bool speculative);
+    virtual ~IndexTable();
+    IndexTable(const IndexTable&) = delete;
+    IndexTable& operator=(const IndexTable&) = delete;
+
+    // ---- Positions
+
+    /// The segment that holds a stored position, perhaps read from the file now. Null when there is none.
+    const Segment* FindSegment(int64_t storedPosition);
+    /** The entry of a stored position. Where the edit units have a constant size, and no entries, it is computed.
+     *  Throws InvalidIndexSegment when the index does not reach there. */
+    MSDK::Pro::IndexTables::IndexEntry GetIndexEntryForPosition(int64_t storedPosition);
+    /// The stored position of a picture, relative to this file. Throws as above.
+    int64_t GetStoredPosition(int64_t displayPosition);
+    /// The display position of an edit unit; -1 when no picture near it is stored there.
+    int64_t GetDisplayPosition(int64_t storedPosition);
+    /** The first picture to be seen of the six edit units from the given one on. Without any it is the position itself,
+     *  as a display position. */
+    int64_t GetEarliestPresentationFrame(int64_t storedPosition);
+    /** The stored position at which decoding must start to show a picture. Positions past the end count as the last
+     *  one. `stepBack`: the file's key frames are noted one frame late for some pictures. Throws as above. */
+    int64_t GetKeyFrameForPosition(int64_t displayPosition, bool alreadyStepped, bool stepBack);
+    /// The display position of the first I frame at or after a picture; false when none is near. Throws as above.
+    bool GetNextIFrame(int64_t displayPosition, int64_t& iFramePosition);
+    /// Edit units between I frames, at least 15.
+    uint32_t GetGOPLength();
+    /// The first two pictures to be seen need a frame before them: the file was cut out of a longer one.
+    bool HasLeadingBFrames();
+
+    // ---- Lengths
+
+    /// Pictures that can be shown. 0 while none is known; grows with each `Refresh` of a file that is being written.
+    int64_t GetDuration();
+    /// Edit units that the index covers, after bringing the duration up to date.
+    int64_t GetStoredDuration();
+    int64_t GetTotalEditUnitCount();
+    /** Bytes of picture essence that the index covers, estimated. `variable`: edit units differ in size; `largest`:
+     *  bytes of the largest picture. Either may be null. All are 0 and false for an empty table. */
+    int64_t GetMaxEditUnitSize(bool* variable, uint64_t* largest);
+
+    // ---- Packets, read through the caller's reader. Exceptions of the MXF library pass to the caller.
+
+    /** The picture element of an edit unit, or none. `flags` are those of its index entry, `keyFrameDistance` counts
+     *  the edit units back to its key frame. */
+    std::unique_ptr<MSDK::Pro::KLV::Packet> GetVideoPacket(const std::shared_ptr<CustomReader>& reader,
+                                                           int64_t storedPosition, uint8_t& flags,
+                                                           uint32_t& keyFrameDistance);
+    /// The sound element with this number, or none.
+    std::unique_ptr<MSDK::Pro::KLV::Packet> GetAudioPacket(const std::shared_ptr<CustomReader>& reader,
+                                                           int64_t storedPosition, uint32_t soundElement);
+
+    // ---- The file
+
+    /// Reads what the file's index holds now, from its cache file when there is one, and leaves the file closed.
+    void Refresh();
+    /// Opens the table's own file again, where it stood.
+    void ReopenFile();
+    void CloseFile();
+
+    // ---- What the table is like
+
+    uint32_t GetBodySID() const { return mBodySID; }
+    int64_t GetOffsetInShot() const { return mOffsetInShot; }
+    /// The file's index could not be read to its end, because a partition did not advance.
+    bool IsSpeculativeIndex() const { return mIndexWalkStalled; }
+    /// Only the first segments were read; others follow as positions ask for them.
+    bool WasBuiltSpeculatively() const { return mSpeculative; }
+    /// The library cannot list the file's index segments: element readers must go through this table.
+    bool HasIndexThatMOGCannotRead() const { return mHasIndexThatMOGCannotRead; }
+
+private:
+    using Partition = MSDK::Pro::MXFIO::Partition;
+
+    // Building
+    void BuildIndexTable(const std::shared_ptr<CustomReader>& reader);
+    /// Reads the segments of one partition; false when the walk met a packet twice and must end.
+    bool ReadSegmentsOfPartition(const std::shared_ptr<CustomReader>& reader, Partition& partition);
+    /// Takes a segment of this table's body; drops any other.
+    void AcceptSegment(std::unique_ptr<Segment> segment, uint64_t partitionOffset);
+    /// An index with an entry for each field gets one for each frame.
+    void CollapseFieldIndexEntries();
+    static void FixLastEntryTemporalOffset(Segment& segment);
+
+    // Cache file. `a` and `b` are the host's identifiers of the media file.
+    void SaveIndexTable(const char* a, const char* b);
+    /// False, with the table unchanged, when there is no usable cache file.
+    bool LoadIndexTable(const char* a, const char* b);
+
+    // Duration and partitions
+    int64_t GetDurationFromIndexTable();
+    int64_t GetSpeculativeDuration();
+    /// Takes duration and entry count from the last segment of the file.
+    void SetDurationFromLastSegment(const Segment& segment);
+    const Segment* SearchPartitionsForSegment(int64_t storedPosition);
+    /** The partition that holds an edit unit, and the offset of its first element in the essence stream. Null when none
+     *  fits. */
+    Partition* LocatePartition(const std::shared_ptr<CustomReader>& reader, int64_t storedPosition,
+                               const Segment& segment, uint64_t& elementStreamOffset);
+    bool IsExpectedPartition(const std::shared_ptr<CustomReader>& reader, Partition*& partition,
+                             uint64_t partitionOffset, uint64_t expectedBodyOffset);
+    Partition* GetPartitionAfterOffset(const std::shared_ptr<CustomReader>& reader, uint64_t offset);
+    static uint64_t GetElementStreamOffset(const Segment& segment, int64_t storedPosition);
+
+    // Trace output
+    void DumpFullTable(const std::shared_ptr<CustomReader>& reader);
+    void DumpSegment(int32_t entryNumber, uint64_t keyOffset, const Segment& segment);
+    static void DumpRandomIndexPack(const MSDK::Pro::Packs::RandomIndexPack& pack);
+
+    /// Empty until the first segment is accepted. Replaced as a whole: hold a copy while working with it.
+    SharedSlot<MSDK::Pro::IndexTables::IndexTable> mSDKIndexTable;
+    std::set<uint64_t> mSearchedPartitions;                        ///< offsets of the partitions searched for a segment
+    int64_t mEditUnitsPerIndexSegment = 0;                         ///< length of the first segment that has one
+    std::map<MSDK::Pro::Types::UUID, uint64_t> mSegmentPartitions; ///< segment -> offset of the partition it came with
+    bool mSavedToCache = false;
+    std::atomic<int64_t> mDuration = 0; ///< pictures; 0: not known yet
+    const uint32_t mBodySID;
+    std::atomic<int64_t> mIndexTableTotalEntryCount = 0; ///< edit units; positions from there on have no segment
+    std::atomic<uint32_t> mGOPLength = 0;                ///< 0: not measured yet
+    const std::u16string mFilePath;
+    const std::shared_ptr<PartitionScanner> mPartitionScanner;
+    const int64_t mOffsetInShot;
+    std::atomic<bool> mHasIndexThatMOGCannotRead = false;
+    std::atomic<bool> mSpeculative;
+    std::atomic<bool> mIndexWalkStalled = false;
+    bool mSingleBodyPartition = false; ///< all essence of the body lies in one partition
+    const bool mFixLastEntryTemporalOffset;
+    zelcore::threads::RecursiveMutex* const mMutex; ///< one of a process-wide pool
+    std::shared_ptr<CustomReader> mReader;
+    std::shared_ptr<MXFUtils::CustomFileDataSource> mDataSource; ///< closed but for the time of a look-up
+};
+
+} // namespace Zarquin

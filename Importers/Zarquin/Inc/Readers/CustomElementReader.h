@@ -1,0 +1,45 @@
+#pragma once
+
+#include "mxf/EssenceReaders.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace Zarquin {
+
+class CustomReader;
+
+/** Reads the essence of one track of an MXF file, an edit unit at a time, as a packet inside the caller's record.
+ *  Afterwards a record without a packet means that there is nothing at that place. Exceptions of the MXF library pass
+ *  to the caller. One thread at a time: the file's lock guards its readers. */
+class CustomElementReader : public MSDK::Pro::MXFIO::ElementReader {
+public:
+    using ElementEditUnit = MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit;
+
+    explicit CustomElementReader(std::shared_ptr<CustomReader> reader);
+    ~CustomElementReader() override;
+
+    /// The edit unit that the next read gives, whether there is one or not. Always true.
+    bool seek(uint64_t editUnit) override;
+
+protected:
+    /// Gives the record to the caller, or an empty one when it has no packet.
+    static void Deliver(ElementEditUnit& from, ElementEditUnit& to);
+
+    std::shared_ptr<CustomReader> mReader;
+    uint64_t mNextEditUnit = 0;
+    ElementEditUnit mCurrent;
+};
+
+/** A reader of sound that serves all tracks of its file. */
+class CustomAudioElementReader {
+public:
+    virtual ~CustomAudioElementReader() = default;
+    /// The sound track that the following reads give: the number of its element, or of its stream in OP1b files.
+    virtual void SetTrack(uint32_t track) { mTrack = track; }
+
+protected:
+    uint32_t mTrack = 0;
+};
+
+} // namespace Zarquin

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Readers/CustomElementReader.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace Zarquin {
+
+class IndexTable;
+
+/// Finds pictures through the file's frame index.
+class CustomIndexBasedElementReader : public CustomElementReader {
+public:
+    CustomIndexBasedElementReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<IndexTable> indexTable);
+    /// The record's key-frame offset is the distance back to the key frame, without a sign.
+    void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
+
+protected:
+    std::shared_ptr<IndexTable> mIndexTable;
+};
+
+/// Finds sound elements through the file's frame index.
+class CustomIndexBasedAudioElementReader final : public CustomIndexBasedElementReader, public CustomAudioElementReader {
+public:
+    /// `editUnitOffset`: edit units of the file before the first one that this reader counts.
+    CustomIndexBasedAudioElementReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<IndexTable> indexTable,
+                                       uint64_t editUnitOffset);
+    /// Past the end of the index only the record's packet is released.
+    void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
+
+private:
+    uint64_t mEditUnitOffset;
+};
+
+} // namespace Zarquin
