@@ -1,0 +1,136 @@
+#include "zelmediatypes/PixelFormat.h"
+
+#include "zelmediatypes/PlaneLayout.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace zelmediatypes {
+namespace {
+
+using namespace PixelAttribute;
+
+constexpr uint32_t Depth(uint32_t depth) { return depth << kDepthShift; }
+constexpr uint32_t Alpha(uint32_t alpha) { return alpha << kAlphaShift; }
+constexpr uint32_t InPlanes(uint32_t planes) { return kPlanesOrGroups << kLayoutShift | planes << kPlanesShift; }
+
+constexpr uint32_t kPicture = 1u << kClassShift;
+constexpr uint32_t kStraight = Alpha(kAlphaStraight), kUnused = Alpha(kAlphaUnused);
+constexpr uint32_t k16 = Depth(kDepth16), kFloat32 = Depth(kDepth32) | kFloat;
+constexpr uint32_t kAlphaFirst = kAlphaOrLumaFirst, kLumaFirst = kAlphaOrLumaFirst;
+
+constexpr uint32_t kRgb = kPicture;
+constexpr uint32_t kBgr = kPicture | kBlueFirst;
+constexpr uint32_t kFullYuv = kPicture | kYCbCr;
+constexpr uint32_t kYuv = kFullYuv | kVideoRange;
+// Floats have no range: black is 0 and white 1.
+constexpr uint32_t kFloatYuv = kFullYuv | kFloat32;
+constexpr uint32_t k422 = kPacked422 << kLayoutShift;
+constexpr uint32_t kGroups = kPlanesOrGroups << kLayoutShift | Depth(kDepth10);
+constexpr uint32_t kWords422 = k422 | kLumaFirst | kUnused | Depth(kDepth10);
+constexpr uint32_t kTwo = InPlanes(kTwoPlanes), kTwo10 = kTwo | Depth(kDepth10);
+constexpr uint32_t kThree = InPlanes(kThreePlanes), kThree16 = kThree | k16;
+
+struct NamedFormat {
+    char name[5];
+    uint32_t attributes;
+};
+
+constexpr NamedFormat kFormats[] = {
+    {"bgra", kBgr | kStraight},
+    {"bgrx", kBgr | kUnused},
+    {"argb", kRgb | kAlphaFirst | kStraight},
+    {"xrgb", kRgb | kAlphaFirst | kUnused},
+    {"Bgra", kBgr | k16 | kStraight},
+    {"Bgrx", kBgr | k16 | kUnused},
+    {"Argb", kRgb | k16 | kAlphaFirst | kStraight},
+    {"Xrgb", kRgb | k16 | kAlphaFirst | kUnused},
+    {"BGra", kBgr | kFloat32 | kStraight},
+    {"BGrx", kBgr | kFloat32 | kUnused},
+    {"ARgb", kRgb | kFloat32 | kAlphaFirst | kStraight},
+    {"XRgb", kRgb | kFloat32 | kAlphaFirst | kUnused},
+    {"RGB1", kRgb | Depth(kDepth10)},
+    {"uyvy", kYuv | k422 | kRec601},
+    {"yuy2", kYuv | k422 | kRec601 | kLumaFirst},
+    {"uyv7", kYuv | k422},
+    {"yuy3", kYuv | k422 | kLumaFirst},
+    {"UYvy", kFloatYuv | k422 | kRec601},
+    {"UYv7", kFloatYuv | k422},
+    {"v210", kYuv | kGroups | kRec601},
+    {"v211", kYuv | kGroups},
+    {"v21f", kFullYuv | kGroups},
+    {"y210", kYuv | kWords422},
+    {"y21f", kFullYuv | kWords422},
+    {"nv12", kYuv | kTwo},
+    {"nvi2", kYuv | kTwo | kInterlacedChroma},
+    {"nv10", kFullYuv | kTwo},
+    {"nvi0", kFullYuv | kTwo | kInterlacedChroma},
+    {"p010", kYuv | kTwo10},
+    {"p0i0", kYuv | kTwo10 | kInterlacedChroma},
+    {"p01f", kFullYuv | kTwo10},
+    {"p0if", kFullYuv | kTwo10 | kInterlacedChroma},
+    {"yv17", kYuv | kThree},
+    {"yvi7", kYuv | kThree | kInterlacedChroma},
+    {"Yv17", kYuv | kThree16},
+    {"Yvi7", kYuv | kThree16 | kInterlacedChroma},
+    {"Yv1F", kFullYuv | kThree16},
+    {"YviF", kFullYuv | kThree16 | kInterlacedChroma},
+    {"vuya", kYuv | kRec601 | kStraight},
+    {"vuyx", kYuv | kRec601 | kUnused},
+    {"VUYA", kYuv | kStraight},
+    {"vux7", kYuv | kUnused},
+    {"VUya", kFloatYuv | kRec601 | kStraight},
+    {"VUyx", kFloatYuv | kRec601 | kUnused},
+    {"vUYa", kFloatYuv | kStraight},
+    {"VUx7", kFloatYuv | kUnused},
+};
+
+struct DVFormat {
+    char name[5];
+    int32_t width;
+    int32_t height;
+    uint32_t bytes;
+};
+
+constexpr DVFormat kDVFormats[] = {
+    {"dvn2", 720, 480, 120000},   {"dvp2", 720, 576, 144000},   {"dvn5", 720, 480, 240000}, {"dvp5", 720, 576, 288000},
+    {"dvn1", 1280, 1080, 480000}, {"dvp1", 1440, 1080, 576000}, {"dvn7", 960, 720, 240000}, {"dvp7", 960, 720, 288000},
+};
+
+template <class Row>
+const Row* FindName(const Row* begin, const Row* end, uint32_t name) {
+    const Row* row = std::find_if(begin, end, [&](const Row& each) { return MakePixelFormatName(each.name) == name; });
+    return row == end ? nullptr : row;
+}
+
+const DVFormat* FindDV(PixelFormat format) {
+    return FindName(std::begin(kDVFormats), std::end(kDVFormats), static_cast<uint32_t>(format));
+}
+
+uint32_t GetDVProperties(const DVFormat& format) {
+    const uint32_t number = static_cast<uint32_t>(&format - kDVFormats) + 1;
+    return kYCbCr | kVideoRange | (format.width == 720 ? kRec601 : 0) | number << kPlanesShift;
+}
+
+} // namespace
+
+uint32_t LookupPropertiesForName(uint32_t name) {
+    if (const NamedFormat* format = FindName(std::begin(kFormats), std::end(kFormats), name)) return format->attributes;
+    if (const DVFormat* format = FindDV(name)) return GetDVProperties(*format);
+    return 0;
+}
+
+bool FixedSizedFormatDimensions(PixelFormat format, int32_t& width, int32_t& height) {
+    const DVFormat* dv = FindDV(format);
+    if (!dv) return false;
+    width = dv->width;
+    height = dv->height;
+    return true;
+}
+
+uint64_t PixelFormatSize(PixelFormat format, int32_t width, int32_t height) {
+    if (const DVFormat* dv = FindDV(format)) return dv->bytes;
+    return GetPlaneLayout(static_cast<uint32_t>(format >> 32), width, height).size;
+}
+
+} // namespace zelmediatypes
