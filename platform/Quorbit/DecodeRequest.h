@@ -8,9 +8,6 @@
 
 namespace QB {
 
-/** InitiateIO's answer when the data is complete already: no completion follows. */
-constexpr int kDecodeDataComplete = 0x20130001;
-
 /** One piece of decoding work that the host's scheduler runs in two phases: reading, then computing.
  *
  *  The scheduler owns the request until both phases are over. The three cancel operations may come on any thread at any
@@ -18,9 +15,10 @@ constexpr int kDecodeDataComplete = 0x20130001;
 class DecodeRequest : public std::enable_shared_from_this<DecodeRequest> {
 public:
     /** Starts reading.
-     *  kDecodeDataComplete: nothing to read, `completion` is never called.
+     *  host::kDataComplete: nothing to read, `completion` is never called.
      *  Any other answer of 0 or more: `completion` comes exactly once, on any thread, perhaps before this returns, with
-     *  0 or more for success and a negative host code for failure; after a failure there is no computing phase.
+     *  0 or more for success and a negative host code for failure; after a failure there is no computing phase. The
+     *  request may be gone when `completion` returns.
      *  Negative: failure, `completion` is never called. */
     virtual int InitiateIO(const std::function<void(int)>& completion);
     virtual int IOWeight();
