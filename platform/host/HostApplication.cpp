@@ -1,0 +1,57 @@
+#include "host/HostApplication.h"
+
+#include "host/HostSuites.h"
+
+#include <dlfcn.h>
+
+#include <cstdlib>
+#include <stdexcept>
+
+namespace host {
+namespace {
+
+/// Lies in front of every block that a plug-in allocates.
+struct alignas(std::max_align_t) BlockHeader {
+    size_t size;
+};
+
+void* Allocate(size_t bytes) {
+    if (bytes > SIZE_MAX - sizeof(BlockHeader)) return nullptr;
+    auto* header = static_cast<BlockHeader*>(std::malloc(sizeof(BlockHeader) + bytes));
+    if (!header) return nullptr;
+    header->size = bytes;
+    return header + 1;
+}
+
+void Release(void* block) {
+    if (block) std::free(static_cast<BlockHeader*>(block) - 1);
+}
+
+size_t SizeOf(const void* block) { return block ? (static_cast<const BlockHeader*>(block) - 1)->size : 0; }
+
+} // namespace
+
+StandardParameters* GetStandardParameters() {
+    static const MemoryFunctions memory{Allocate, Release, SizeOf};
+    static const UtilityFunctions utilities{{}, GetBasicSuite};
+    static const HostSuitesRecord suites{{}, &memory, {}, &utilities};
+    static StandardParameters parameters{{}, &suites};
+    return &parameters;
+}
+
+HostApplication::HostApplication(const std::string& pluginPath)
+    : mLibrary(dlopen(pluginPath.c_str(), RTLD_NOW | RTLD_LOCAL)) {
+    if (!mLibrary) throw std::runtime_error(dlerror());
+    mEntry = reinterpret_cast<Entry>(dlsym(mLibrary, "xImportEntry"));
+    if (mEntry) return;
+    dlclose(mLibrary);
+    throw std::runtime_error(pluginPath + " is no importer: it has no xImportEntry");
+}
+
+HostApplication::~HostApplication() { dlclose(mLibrary); }
+
+int32_t HostApplication::Call(int32_t selector, void* parameter1, void* parameter2) const {
+    return mEntry(selector, GetStandardParameters(), parameter1, parameter2);
+}
+
+} // namespace host
