@@ -1,7 +1,91 @@
-#include "Module/SelectorDispatcher.h"
+#include "Module/Zarquin.h"
 
 namespace Zarquin {
+namespace {
 
-int32_t ImportEntry(int32_t, void*, void*, void*) { return 3; }
+using Call = SelectorCall<Zarquin>;
+
+int32_t Unsupported(const Call&) { return host::kUnsupported; }
+
+template <int32_t answer>
+int32_t Always(const Call&) {
+    return answer;
+}
+
+int32_t DeleteInstance(const Call& call) {
+    delete call.instance;
+    return host::kNoError;
+}
+
+int32_t AnswerSelector38(const Call& call) {
+    auto& record = call.Second<host::Selector38Record>();
+    if (record.instance) return host::kFailed;
+    record.answer = 0;
+    return host::kNoError;
+}
+
+constexpr InstancePlace kNone{};
+constexpr InstancePlace kSecondItself{InstancePlace::kSecond, InstancePlace::kItself};
+constexpr InstancePlace First(size_t offset) { return {InstancePlace::kFirst, offset}; }
+constexpr InstancePlace Second(size_t offset) { return {InstancePlace::kSecond, offset}; }
+
+const SelectorRow<Zarquin> kSelectors[] = {
+    {0, kNone, 0,
+     [](const Call& call) {
+         return Zarquin::OnStart(call.First<host::ImportInformationRecord>(), *call.standardParameters);
+     }},
+    {1, kNone, 0, [](const Call&) { return Zarquin::OnShutDown(); }},
+    {8, kSecondItself, host::kFailed, Unsupported},
+    {9, kSecondItself, host::kUnsupported, DeleteInstance},
+    {12, Second(0x00), host::kFailed, Unsupported},
+    {14, kNone, 0, Unsupported},
+    {25, Second(0x14), host::kFailed, Unsupported},
+    {27, Second(0x00), host::kFailed, Unsupported},
+    {28, kNone, 0, Always<host::kAnswerTo28>},
+    {36, kNone, 0, Always<host::kAnswerTo36>},
+    {37, kNone, 0, Unsupported},
+    {38, kNone, 0, AnswerSelector38},
+    {39, kNone, 0, Unsupported},
+    {45, First(0x00), host::kFailed, Unsupported},
+    {46, First(0x00), host::kFailed, Unsupported},
+    {47, Second(0x00), host::kFailed, Unsupported},
+    {51, First(0x00), host::kFailed, Unsupported},
+    {52, Second(0x00), host::kFailed, Unsupported},
+    {56, First(0x00), host::kFailed, Unsupported},
+    {57, kNone, 0, Unsupported},
+    {58, Second(0x00), host::kFailed, Unsupported},
+    {59, First(0x00), host::kFailed, Unsupported},
+    {60, First(0x00), host::kFailed, Unsupported},
+    {61, Second(0x00), host::kFailed, Unsupported},
+    {62, Second(0x00), host::kFailed, Unsupported},
+    {63, Second(0x00), host::kFailed, Unsupported},
+    {64, Second(0x00), host::kFailed, Unsupported},
+    {65, Second(0x40), host::kFailed, Unsupported},
+    {66, Second(0x0c), host::kUnsupported, Unsupported},
+    {67, Second(0x00), host::kFailed, Unsupported},
+    {68, Second(0x00), host::kFailed, Unsupported},
+    {69, Second(0x00), host::kFailed, Unsupported},
+    {70, Second(0x00), host::kFailed, Unsupported},
+    {71, kNone, 0, Always<host::kAnswerTo71>},
+    {72, Second(0x00), host::kUnsupported, Unsupported},
+    {73, Second(0x00), host::kFailed, Unsupported},
+    {74, Second(0x00), host::kFailed, Unsupported},
+    {75, Second(0x00), host::kFailed, Unsupported},
+    {76, Second(0x00), host::kFailed, Unsupported},
+    {77, Second(0x00), host::kFailed, Unsupported},
+    {78, Second(0x00), host::kFailed, Unsupported},
+    {79, Second(0x00), host::kFailed, Unsupported},
+    {80, kNone, 0, Unsupported},
+    {81, kNone, 0, Unsupported},
+    {82, Second(0x00), host::kFailed, Unsupported},
+    {83, Second(0x40), host::kFailed, Unsupported},
+    {84, Second(0x00), host::kFailed, Unsupported},
+    {85, Second(0x00), host::kFailed, Unsupported},
+    {86, Second(0x00), host::kFailed, Unsupported},
+};
+
+} // namespace
+
+std::span<const SelectorRow<Zarquin>> Zarquin::GetSelectors() { return kSelectors; }
 
 } // namespace Zarquin

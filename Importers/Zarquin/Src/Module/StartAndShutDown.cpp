@@ -1,0 +1,56 @@
+#include "Module/HostSuiteCache.h"
+#include "Module/Zarquin.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Threads.h"
+#include "zelcore/Utility.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+namespace {
+
+std::shared_ptr<zelcore::threads::AsyncExecutor>& DecodeExecutor() {
+    static std::shared_ptr<zelcore::threads::AsyncExecutor> executor;
+    return executor;
+}
+
+const host::BasicSuite* GetSuiteProvider(const host::StandardParameters& parameters) {
+    return parameters.suites->utilities->GetBasicSuite();
+}
+
+constexpr uint32_t kImporterRank = 25;
+
+void DescribeImporter(host::ImportInformationRecord& record) {
+    record.rank34 = kImporterRank;
+    record.ability24 = record.ability38 = record.ability48 = record.ability54 = record.ability58 = 1;
+    record.ability5c = record.ability64 = record.ability68 = record.ability95 = 1;
+}
+
+} // namespace
+
+int32_t Zarquin::OnStart(host::ImportInformationRecord& record, host::StandardParameters& parameters) {
+    RegisterSuiteProvider(GetSuiteProvider(parameters));
+    DescribeImporter(record);
+    DecodeExecutor() = zelcore::threads::CreateSubExecutor(zelcore::threads::CreateCPUBoundExecutor(),
+                                                           GetDecodeWidth(zelcore::utility::CPUCount()));
+    return host::kStarted;
+}
+
+int32_t Zarquin::OnShutDown() {
+    if (const auto executor = std::exchange(DecodeExecutor(), nullptr)) {
+        executor->Stop();
+        executor->FinishQueuedWork();
+    }
+    return host::kNoError;
+}
+
+std::shared_ptr<zelcore::threads::AsyncExecutor> Zarquin::GetDecodeExecutor() { return DecodeExecutor(); }
+
+uint32_t Zarquin::GetDecodeWidth(uint32_t processors) {
+    const int32_t half = std::max(processors / 2, 1u);
+    // Large machines keep a thread or two for everything else.
+    const int32_t weight = half - std::min(half / 8, 2);
+    return std::max(zelcore::debug::DebugDatabase::Instance().GetInteger("Zarquin.DecodeQueueCPUWeight", weight), 1);
+}
+
+} // namespace Zarquin
