@@ -2,6 +2,7 @@
 
 #include "mxf/DataSources.h"
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -51,8 +52,8 @@ private:
     const uint32_t mBufferSize;
     std::unique_ptr<HSX::File> mFile; ///< null while closed
     std::optional<uint64_t> mSavedPosition;
-    int64_t mFailSafeDeadline = 0;
-    int32_t mReadsSinceCheck = 0;
+    std::atomic<int64_t> mFailSafeDeadline = 0;
+    std::atomic<int32_t> mReadsSinceCheck = 0;
 };
 
 } // namespace MXFUtils
