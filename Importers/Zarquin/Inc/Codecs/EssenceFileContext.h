@@ -1,5 +1,7 @@
 #pragma once
 
+#include "FileModel/OperationalPatterns.h"
+
 #include "mxf/Forward.h"
 #include "mxf/Types.h"
 
@@ -27,13 +29,10 @@ struct EssenceFileContext {
     std::u16string mCompanyName;
     std::u16string mProductName;
     std::u16string mVersionString;
-    /// Dotted text of the operational pattern, and its kind as `GetOperationalPatternKind` numbers it.
+    /// Dotted text of the operational pattern, and its kind.
     std::u16string mOperationalPattern;
-    uint32_t mOperationalPatternKind = 0;
+    uint32_t mOperationalPatternKind = kOtherPattern;
 };
-
-/// Kinds of operational patterns that the analyses tell apart.
-enum OperationalPatternKind : uint32_t { kOtherPattern = 0, kOpAtom = 1, kOp1a = 2, kOp1b = 3, kProxyPattern = 4 };
 
 enum ChromaSubsampling : uint32_t { kChromaUnknown = 0, kChroma420 = 1, kChroma422 = 2, kChroma444 = 3 };
 

@@ -44,7 +44,7 @@ public:
     Error GetError() const { return mError; }
 
 private:
-    void GoToNextByte();
+    struct ExpGolomb;
 
     Error mError = kNone;
     bool mAfterZeroByte = false;

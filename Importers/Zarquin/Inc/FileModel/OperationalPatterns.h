@@ -5,9 +5,11 @@
 
 namespace Zarquin {
 
+/// kOp1a stands for its whole family.
+enum OperationalPatternKind : uint32_t { kOtherPattern = 0, kOpAtom = 1, kOp1a = 2, kOp1b = 3, kProxyPattern = 4 };
+
 // Labels are compared as their dotted text, byte for byte.
 
-/// 1 OP-Atom, 2 OP1a and its family, 3 OP1b, 4 proxy, 0 any other.
 uint32_t GetOperationalPatternKind(const std::u16string& label);
 /// For the user, in his language.
 std::u16string GetOperationalPatternDescription(const std::u16string& label);
