@@ -26,12 +26,20 @@ bool IsArriRawMetadata(const MSDK::Pro::Metadata::PartitionMetadata& metadata);
 
 // ---- In a package
 
+/// What describes its essence: the first descriptor of this class. Only source packages have one.
+template <class Descriptor>
+Descriptor* FindDescriptor(const Structural::GenericPackage* package);
+/** The sound descriptor that is linked to a track; with `anyTrack`, the first one. A package with a single descriptor
+ *  answers that for every track. */
+Structural::GenericSoundEssenceDescriptor* FindSoundDescriptor(const Structural::GenericPackage* package,
+                                                               uint32_t trackID, bool anyTrack);
+
 /// `kStrictPicture` leaves out the label that old files write.
 enum TrackKind : uint32_t { kPictureTrack = 0, kEssenceTrack = 1, kStrictPictureTrack = 3 };
 Structural::TimelineTrack* FindPackageTrack(const Structural::GenericPackage* package, uint32_t kind);
 /// The track with ancillary or VBI data.
 Structural::TimelineTrack* FindDataTrack(const Structural::GenericPackage* package);
-/// Also writes the edit rate of the component's track; without a component that of the last track.
+/// Also writes the edit rate of the component's track.
 bool FindTimecodeComponent(const Structural::GenericPackage* package,
                            const MSDK::Pro::Metadata::PartitionMetadata& metadata,
                            Structural::TimecodeComponent*& component, MSDK::Pro::Types::Rational& editRate);
@@ -39,7 +47,7 @@ bool FindTimecodeComponent(const Structural::GenericPackage* package,
 // ---- In all the metadata
 
 Structural::GenericPictureEssenceDescriptor* FindPictureDescriptor(PartitionMetadataPtr metadata);
-/// Of the first essence container: the one linked to a track, or any. A single descriptor fits every track.
+/// Of the first essence container.
 Structural::GenericSoundEssenceDescriptor* FindSoundDescriptor(PartitionMetadataPtr metadata, uint32_t trackID,
                                                                bool anyTrack);
 bool MetadataLacksSoundDescriptor(PartitionMetadataPtr metadata);
