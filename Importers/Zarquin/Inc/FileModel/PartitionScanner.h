@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -36,28 +37,21 @@ public:
     std::unique_ptr<MSDK::Pro::Packs::RandomIndexPack> BuildRandomIndexPack() const;
     /// In file order.
     std::deque<PartitionRecord> GetPartitionList() const;
+    std::optional<PartitionRecord> GetLastPartition() const;
 
-    /** Reads the length of a KLV packet. False when the bytes end inside it, the length has no end or is 2^63 or
+    /** Reads the length of a KLV packet. False when the bytes end inside it, or when it names no end or one of 2^63 and
      *  more. */
     static bool DecodeLengthField(std::span<const uint8_t> bytes, uint32_t& fieldSize, uint64_t& length);
 
 private:
-    /// The header of the packet at the file's position, which then stands at the first byte of its value.
-    struct KLVHeader {
-        uint8_t mKey[16];
-        uint32_t mSize = 0;
-        uint64_t mValueLength = 0;
-    };
-
-    bool WalkPartitions(uint64_t limit);
-    /// Puts the file's position on the last partition pack; false when there is nothing new.
-    bool Refresh(uint64_t limit);
-    bool ReadKLVHeader(KLVHeader& header);
-    bool ReadPartition(PartitionRecord& record);
+    void WalkPartitions(uint64_t limit);
+    /// False when nothing was written since the last scan, or no partition.
+    bool FindLastPartition(uint64_t limit, PartitionRecord& partition);
+    bool ReadPartition(uint64_t offset, PartitionRecord& record);
 
     const std::u16string mFilePath;
-    HSX::File mFile; ///< open only while a scan runs
+    mutable zelcore::threads::RecursiveMutex mMutex{"PartitionScanner"}; ///< guards what follows, for a whole scan
+    HSX::File mFile;                                                     ///< open only while a scan runs
     std::deque<PartitionRecord> mPartitions;
-    int64_t mLastEndMarker = -1;                                         ///< where the last scan began to search
-    mutable zelcore::threads::RecursiveMutex mMutex{"PartitionScanner"}; ///< guards all of it, for a whole scan
+    uint64_t mScannedSize = 0; ///< size of the file at the last scan
 };
