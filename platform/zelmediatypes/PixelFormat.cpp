@@ -1,5 +1,6 @@
 #include "zelmediatypes/PixelFormat.h"
 
+#include "zelmediatypes/DVFormats.h"
 #include "zelmediatypes/PlaneLayout.h"
 
 #include <algorithm>
@@ -85,43 +86,19 @@ constexpr NamedFormat kFormats[] = {
     {"VUx7", kFloatYuv | kUnused},
 };
 
-struct DVFormat {
-    char name[5];
-    int32_t width;
-    int32_t height;
-    uint32_t bytes;
-};
-
-constexpr DVFormat kDVFormats[] = {
-    {"dvn2", 720, 480, 120000},   {"dvp2", 720, 576, 144000},   {"dvn5", 720, 480, 240000}, {"dvp5", 720, 576, 288000},
-    {"dvn1", 1280, 1080, 480000}, {"dvp1", 1440, 1080, 576000}, {"dvn7", 960, 720, 240000}, {"dvp7", 960, 720, 288000},
-};
-
-template <class Row>
-const Row* FindName(const Row* begin, const Row* end, uint32_t name) {
-    const Row* row = std::find_if(begin, end, [&](const Row& each) { return MakePixelFormatName(each.name) == name; });
-    return row == end ? nullptr : row;
-}
-
-const DVFormat* FindDV(PixelFormat format) {
-    return FindName(std::begin(kDVFormats), std::end(kDVFormats), static_cast<uint32_t>(format));
-}
-
-uint32_t GetDVProperties(const DVFormat& format) {
-    const uint32_t number = static_cast<uint32_t>(&format - kDVFormats) + 1;
-    return kYCbCr | kVideoRange | (format.width == 720 ? kRec601 : 0) | number << kPlanesShift;
-}
-
 } // namespace
 
 uint32_t LookupPropertiesForName(uint32_t name) {
-    if (const NamedFormat* format = FindName(std::begin(kFormats), std::end(kFormats), name)) return format->attributes;
-    if (const DVFormat* format = FindDV(name)) return GetDVProperties(*format);
-    return 0;
+    const NamedFormat* format = std::find_if(std::begin(kFormats), std::end(kFormats), [&](const NamedFormat& each) {
+        return MakePixelFormatName(each.name) == name;
+    });
+    if (format != std::end(kFormats)) return format->attributes;
+    const DVFormat* dv = FindDVFormat(name);
+    return dv ? GetProperties(*dv) : 0;
 }
 
 bool FixedSizedFormatDimensions(PixelFormat format, int32_t& width, int32_t& height) {
-    const DVFormat* dv = FindDV(format);
+    const DVFormat* dv = FindDVFormat(static_cast<uint32_t>(format));
     if (!dv) return false;
     width = dv->width;
     height = dv->height;
@@ -129,7 +106,7 @@ bool FixedSizedFormatDimensions(PixelFormat format, int32_t& width, int32_t& hei
 }
 
 uint64_t PixelFormatSize(PixelFormat format, int32_t width, int32_t height) {
-    if (const DVFormat* dv = FindDV(format)) return dv->bytes;
+    if (const DVFormat* dv = FindDVFormat(static_cast<uint32_t>(format))) return dv->bytes;
     return GetPlaneLayout(static_cast<uint32_t>(format >> 32), width, height).size;
 }
 

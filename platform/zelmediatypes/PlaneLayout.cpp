@@ -7,8 +7,8 @@ namespace {
 
 using namespace PixelAttribute;
 
-constexpr int32_t kGroupPixels = 48, kGroupBytes = 128; // eight groups of 6 pixels in 16 bytes
-constexpr int32_t kPlaneAlignment = 32;
+constexpr int32_t kTenBitRowAlignment = 128;
+constexpr int32_t kPlaneRowAlignment = 32;
 
 uint32_t Field(uint32_t attributes, uint32_t shift, uint32_t mask) { return attributes >> shift & mask; }
 
@@ -19,50 +19,40 @@ int32_t GetSampleBytes(uint32_t attributes) {
 
 int32_t RoundUp(int32_t value, int32_t multiple) { return (value + multiple - 1) / multiple * multiple; }
 
-bool IsPicture(uint32_t attributes) { return Field(attributes, kClassShift, kClassMask) == 1; }
-
-bool IsGrouped(uint32_t attributes) {
-    return Field(attributes, kLayoutShift, kLayoutMask) == kPlanesOrGroups &&
-           Field(attributes, kPlanesShift, kPlanesMask) == kOnePlane;
+int32_t GetRowAlignment(uint32_t attributes) {
+    if (Field(attributes, kLayoutShift, kLayoutMask) != kPlanesOrGroups) return 1;
+    return Field(attributes, kPlanesShift, kPlanesMask) == kOnePlane ? kTenBitRowAlignment : kPlaneRowAlignment;
 }
 
 } // namespace
 
-int32_t GetBytesPerPixel(uint32_t attributes) {
-    if (!IsPicture(attributes) || IsGrouped(attributes)) return 0;
+PixelGroup GetPixelGroup(uint32_t attributes) {
+    if (Field(attributes, kClassShift, kClassMask) != 1) return {};
     const int32_t sample = GetSampleBytes(attributes);
     switch (Field(attributes, kLayoutShift, kLayoutMask)) {
     case kPlanesOrGroups:
-        return sample;
+        if (Field(attributes, kPlanesShift, kPlanesMask) != kOnePlane) return {1, sample};
+        return {6, 16};
     case kPacked422:
-        return 2 * sample;
+        return {2, 4 * sample};
     default:
         // Three 10-bit samples share one 32-bit word.
-        return Field(attributes, kDepthShift, kDepthMask) == kDepth10 ? 4 : 4 * sample;
+        return {1, Field(attributes, kDepthShift, kDepthMask) == kDepth10 ? 4 : 4 * sample};
     }
 }
 
 PlaneLayout GetPlaneLayout(uint32_t attributes, int32_t width, int32_t height) {
     PlaneLayout layout;
-    if (!IsPicture(attributes) || width < 1 || height < 1) return layout;
+    const PixelGroup group = GetPixelGroup(attributes);
+    if (group.pixels == 0 || width < 1 || height < 1) return layout;
 
     const uint32_t planes = Field(attributes, kPlanesShift, kPlanesMask);
     layout.planes = planes == kThreePlanes ? 3 : planes == kTwoPlanes ? 2 : 1;
-    layout.rows[0] = height;
-    if (IsGrouped(attributes)) {
-        layout.rowBytes[0] = RoundUp(width, kGroupPixels) / kGroupPixels * kGroupBytes;
-    } else if (layout.planes == 1) {
-        // Pixels in pairs share their chroma, so an odd row ends with a whole pair.
-        const bool pairs = Field(attributes, kLayoutShift, kLayoutMask) == kPacked422;
-        layout.rowBytes[0] = GetBytesPerPixel(attributes) * (pairs ? RoundUp(width, 2) : width);
-    } else {
-        layout.rowBytes[0] = RoundUp(width * GetSampleBytes(attributes), kPlaneAlignment);
-        for (int plane = 1; plane < layout.planes; ++plane) {
-            layout.rowBytes[plane] = layout.planes == 3 ? layout.rowBytes[0] / 2 : layout.rowBytes[0];
-            layout.rows[plane] = (height + 1) / 2;
-        }
-    }
     for (int plane = 0; plane < layout.planes; ++plane) {
+        layout.rows[plane] = plane == 0 ? height : (height + 1) / 2;
+        layout.rowBytes[plane] =
+            RoundUp(RoundUp(width, group.pixels) / group.pixels * group.bytes, GetRowAlignment(attributes)) /
+            (plane > 0 && layout.planes == 3 ? 2 : 1);
         layout.offset[plane] = layout.size;
         layout.size += static_cast<uint64_t>(layout.rowBytes[plane]) * layout.rows[plane];
     }

@@ -19,7 +19,12 @@ struct PlaneLayout {
 /** `attributes` is the attribute word of a pixel format. */
 PlaneLayout GetPlaneLayout(uint32_t attributes, int32_t width, int32_t height);
 
-/** Bytes of one pixel in the first plane; 0 for the 10-bit groups and for formats that are no picture. */
-int32_t GetBytesPerPixel(uint32_t attributes);
+/** The pixels that share bytes in the first plane, and how many bytes they fill: a row can be cut only between groups.
+ *  0 pixels for formats that are no picture. */
+struct PixelGroup {
+    int32_t pixels = 0;
+    int32_t bytes = 0;
+};
+PixelGroup GetPixelGroup(uint32_t attributes);
 
 } // namespace zelmediatypes

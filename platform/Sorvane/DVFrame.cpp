@@ -1,0 +1,78 @@
+#include "Sorvane/DVFrame.h"
+
+#include "Quorbit/Quorbit.h"
+#include "Sorvane/Sorvane.h"
+#include "zelmediatypes/PixelFormat.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libswscale/swscale.h>
+}
+
+#include <cstring>
+#include <memory>
+
+namespace SV {
+namespace {
+
+struct Free {
+    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
+    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
+    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
+    void operator()(SwsContext* context) const { sws_freeContext(context); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, Free>;
+
+Owned<AVFrame> Decode(const void* bytes, uint32_t size) {
+    const Owned<AVCodecContext> context(avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_DVVIDEO)));
+    const Owned<AVPacket> packet(av_packet_alloc());
+    Owned<AVFrame> frame(av_frame_alloc());
+    if (!context || !packet || !frame || av_new_packet(packet.get(), static_cast<int>(size)) < 0) return nullptr;
+    std::memcpy(packet->data, bytes, size);
+    const bool isDecoded = avcodec_open2(context.get(), nullptr, nullptr) >= 0 &&
+                           avcodec_send_packet(context.get(), packet.get()) >= 0 &&
+                           avcodec_receive_frame(context.get(), frame.get()) >= 0;
+    return isDecoded ? std::move(frame) : nullptr;
+}
+
+/** Field by field, because the fields of 4:2:0 frames have chroma rows of their own. */
+bool Pack(const AVFrame& frame, uint8_t* pixels, int rowBytes) {
+    constexpr int kFields = 2;
+    const int rows = frame.height / kFields;
+    const Owned<SwsContext> context(
+        sws_getContext(frame.width, rows, static_cast<AVPixelFormat>(frame.format), frame.width, rows,
+                       AV_PIX_FMT_UYVY422, SWS_BICUBIC | SWS_ACCURATE_RND | SWS_BITEXACT, nullptr, nullptr, nullptr));
+    if (!context) return false;
+    for (int field = 0; field < kFields; ++field) {
+        const uint8_t* planes[3];
+        int strides[3];
+        for (int plane = 0; plane < 3; ++plane) {
+            planes[plane] = frame.data[plane] + field * frame.linesize[plane];
+            strides[plane] = kFields * frame.linesize[plane];
+        }
+        uint8_t* const target[] = {pixels + field * rowBytes};
+        const int targetStride[] = {kFields * rowBytes};
+        if (sws_scale(context.get(), planes, strides, 0, rows, target, targetStride) != rows) return false;
+    }
+    return true;
+}
+
+} // namespace
+
+DVPicture DecodeDVFrame(const void* bytes, const zelmediatypes::DVFormat& format) {
+    const Owned<AVFrame> frame = Decode(bytes, format.bytes);
+    if (!frame || frame->width != format.width || frame->height != format.height) return {};
+    const bool isRec601 = zelmediatypes::GetProperties(format) & zelmediatypes::PixelAttribute::kRec601;
+    const uint32_t name = MakePixelFormatName(isRec601 ? "uyvy" : "uyv7");
+    constexpr size_t kSpareBytes = 64; // libswscale writes whole vectors
+
+    DVPicture picture;
+    picture.rowBytes = 2 * format.width;
+    picture.pixels.resize(static_cast<size_t>(picture.rowBytes) * format.height + kSpareBytes);
+    if (!Pack(*frame, picture.pixels.data(), picture.rowBytes)) return {};
+    picture.format = SV_ZELPixelFormatToSVPixelFormat(QB::SDKToBEPixelFormat(name));
+    return picture;
+}
+
+} // namespace SV

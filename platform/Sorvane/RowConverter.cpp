@@ -1,0 +1,241 @@
+#include "Sorvane/RowConverter.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+namespace SV {
+namespace {
+
+using Storage = ChannelFormat::Storage;
+
+constexpr int kGroupPixels = 6;
+
+struct Matrix {
+    double m[3][3];
+
+    Matrix operator*(const Matrix& other) const {
+        Matrix product{};
+        for (int i = 0; i < 3; ++i) {
+            for (int j = 0; j < 3; ++j) {
+                for (int k = 0; k < 3; ++k) product.m[i][j] += m[i][k] * other.m[k][j];
+            }
+        }
+        return product;
+    }
+};
+
+struct LumaWeights {
+    double red;
+    double blue;
+};
+constexpr LumaWeights kBT601{0.299, 0.114}, kBT709{0.2126, 0.0722};
+
+Matrix GetMatrixToRGB(ColorModel model) {
+    if (model == ColorModel::RGB) return {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
+    const auto [red, blue] = model == ColorModel::YCbCr601 ? kBT601 : kBT709;
+    const double green = 1 - red - blue;
+    return {{{1, 0, 2 * (1 - red)},
+             {1, -2 * (1 - blue) * blue / green, -2 * (1 - red) * red / green},
+             {1, 2 * (1 - blue), 0}}};
+}
+
+Matrix GetMatrixFromRGB(ColorModel model) {
+    if (model == ColorModel::RGB) return GetMatrixToRGB(model);
+    const auto [red, blue] = model == ColorModel::YCbCr601 ? kBT601 : kBT709;
+    const double green = 1 - red - blue, cb = 2 * (1 - blue), cr = 2 * (1 - red);
+    return {{{red, green, blue}, {-red / cb, -green / cb, 0.5}, {0.5, -green / cr, -blue / cr}}};
+}
+
+/** How a luma row stands to the chroma rows of a picture that shares them between two rows. */
+struct ChromaPlace {
+    int row;
+    int neighbour;         // the other chroma row beside the luma row
+    float neighbourWeight; // its share in the luma row's colour
+    bool isFirst;          // of the luma rows that share the chroma row
+    bool isLast;
+    float lastWeight; // the last one's share in the chroma row
+    int field;
+};
+
+/** Chroma lies in the middle between its two rows. In a field it lies nearer to where the whole frame's would be: by a
+ *  quarter of a row up in the top field, down in the bottom one. */
+struct ChromaWeights {
+    float neighbour[2]; // of the first and of the last luma row
+    float last;
+};
+constexpr ChromaWeights kFrameWeights{{0.25f, 0.25f}, 0.5f};
+constexpr ChromaWeights kFieldWeights[] = {{{0.125f, 0.375f}, 0.25f}, {{0.375f, 0.125f}, 0.75f}};
+
+ChromaPlace Locate(ChromaRows rows, int row, int height) {
+    const int step = rows == ChromaRows::FieldPairs ? 2 : 1;
+    const int field = row % step, rowOfField = row / step;
+    const bool isSecond = rowOfField % 2 == 1;
+    const ChromaWeights& weights = rows == ChromaRows::FieldPairs ? kFieldWeights[field] : kFrameWeights;
+    const int chromaRow = rowOfField / 2 * step + field;
+    return {chromaRow, chromaRow + (isSecond ? step : -step), weights.neighbour[isSecond],
+            !isSecond, isSecond || row + step >= height,      weights.last,
+            field};
+}
+
+} // namespace
+
+RowConverter::RowConverter(const ChannelFormat& source, const ChannelFormat& target, int width, int height,
+                           const RowKernels& kernels)
+    : mSource(source),
+      mTarget(target),
+      mKernels(kernels),
+      mWidth(width),
+      mChromaWidth((width + 1) / 2),
+      mHeight(height),
+      mTransforms(source.model != target.model),
+      mKeepsChromaRows(!mTransforms && source.chromaRows == target.chromaRows) {
+    const Matrix matrix = GetMatrixFromRGB(target.model) * GetMatrixToRGB(source.model);
+    std::copy_n(&matrix.m[0][0], std::size(mMatrix), mMatrix);
+
+    constexpr size_t kSpare = 16; // kernels work on whole groups
+    const size_t length = static_cast<size_t>(width) / kSpare * kSpare + 2 * kSpare;
+    constexpr size_t kBuffers = kMaximumChannels + 4 * 2 + 2;
+    mMemory = std::make_unique<float[]>(kBuffers * length);
+    float* next = mMemory.get();
+    const auto take = [&] { return std::exchange(next, next + length); };
+    for (float*& row : mFull) row = take();
+    for (Rows* rows : {&mHalf, &mNeighbour, &mFirst[0], &mFirst[1]}) {
+        (*rows)[0] = mFull[0];
+        for (const int chroma : {1, 2}) (*rows)[chroma] = take();
+    }
+    mOpaque = take();
+    mUnused = take();
+    std::fill_n(mOpaque, length, 1.0f);
+    std::fill_n(mFull[3], length, 1.0f); // stays so for sources without alpha
+}
+
+void RowConverter::Convert(int row, const Planes<const uint8_t>& source, const Planes<uint8_t>& target) {
+    Unpack(row, source);
+    ChangeColors();
+    Pack(row, target);
+}
+
+void RowConverter::Unpack(int row, const Planes<const uint8_t>& source) {
+    const uint8_t* samples = source.GetRow(0, row);
+    const Dequantiser* channels = mSource.dequantisers;
+    switch (mSource.storage) {
+    case Storage::Interleaved: {
+        Dequantiser inOrder[kMaximumChannels];
+        Rows rows;
+        for (int i = 0; i < kMaximumChannels; ++i) {
+            const int channel = mSource.order[i];
+            inOrder[i] = channels[channel];
+            rows[i] = channel == 3 && !mSource.hasAlpha ? mUnused : mFull[channel];
+        }
+        return mKernels.unpack[mSource.sampleType][kMaximumChannels](samples, mWidth, inOrder, rows);
+    }
+    case Storage::Rgb10:
+        return mKernels.unpackRgb10(samples, mWidth, channels, mFull);
+    case Storage::Pairs:
+        return mKernels.unpackPairs[mSource.sampleType][mSource.lumaFirst](samples, mChromaWidth, channels, mHalf);
+    case Storage::Groups:
+        return mKernels.unpackGroups(samples, (mWidth + kGroupPixels - 1) / kGroupPixels, channels, mHalf);
+    case Storage::Planes:
+        mKernels.unpack[mSource.sampleType][1](samples, mWidth, channels, mFull);
+        return UnpackSharedChroma(row, source);
+    }
+}
+
+/** 4:2:0: the luma row's chroma lies between two rows, unless the target takes the rows as they are. */
+void RowConverter::UnpackSharedChroma(int row, const Planes<const uint8_t>& source) {
+    const ChromaPlace place = Locate(mSource.chromaRows, row, mHeight);
+    if (mKeepsChromaRows) {
+        if (place.isFirst) UnpackChromaRow(place.row, source, mHalf);
+        return;
+    }
+    const int chromaHeight = (mHeight + 1) / 2;
+    const int own = place.row < chromaHeight ? place.row : std::max(place.row - 2, 0); // a field may lack its last one
+    UnpackChromaRow(own, source, mHalf);
+    if (place.neighbour < 0 || place.neighbour >= chromaHeight) return;
+    UnpackChromaRow(place.neighbour, source, mNeighbour);
+    for (const int c : {1, 2}) {
+        mKernels.blend(mHalf[c], mNeighbour[c], place.neighbourWeight, mChromaWidth, mHalf[c]);
+    }
+}
+
+void RowConverter::UnpackChromaRow(int chromaRow, const Planes<const uint8_t>& source, const Rows& rows) {
+    const auto& unpack = mKernels.unpack[mSource.sampleType];
+    if (mSource.planes == 2) {
+        return unpack[2](source.GetRow(1, chromaRow), mChromaWidth, mSource.dequantisers + 1, rows + 1);
+    }
+    for (const int c : {1, 2}) {
+        unpack[1](source.GetRow(c, chromaRow), mChromaWidth, mSource.dequantisers + c, rows + c);
+    }
+}
+
+void RowConverter::ChangeColors() {
+    if (!mTransforms && mSource.hasHalfWidthChroma == mTarget.hasHalfWidthChroma) return;
+    if (mSource.hasHalfWidthChroma) {
+        for (const int c : {1, 2}) mKernels.doubleWidth(mHalf[c], mChromaWidth, mFull[c]);
+    }
+    if (mTransforms) mKernels.transform(mFull, mWidth, mMatrix);
+    if (mTarget.hasHalfWidthChroma) {
+        for (const int c : {1, 2}) {
+            RepeatLastPixel(mFull[c]);
+            mKernels.halveWidth(mFull[c], mChromaWidth, mHalf[c]);
+        }
+    }
+}
+
+/** For formats that hold pixels in pairs. */
+void RowConverter::RepeatLastPixel(float* row) const { row[mWidth] = row[mWidth - 1]; }
+
+void RowConverter::Pack(int row, const Planes<uint8_t>& target) {
+    uint8_t* samples = target.GetRow(0, row);
+    const Quantiser* channels = mTarget.quantisers;
+    switch (mTarget.storage) {
+    case Storage::Interleaved: {
+        Quantiser inOrder[kMaximumChannels];
+        Rows rows;
+        for (int i = 0; i < kMaximumChannels; ++i) {
+            const int channel = mTarget.order[i];
+            inOrder[i] = channels[channel];
+            rows[i] = channel == 3 && !mTarget.hasAlpha ? mOpaque : mFull[channel];
+        }
+        return mKernels.pack[mTarget.sampleType][kMaximumChannels](samples, mWidth, inOrder, rows);
+    }
+    case Storage::Rgb10:
+        return mKernels.packRgb10(samples, mWidth, channels, mFull);
+    case Storage::Pairs:
+        RepeatLastPixel(mFull[0]);
+        return mKernels.packPairs[mTarget.sampleType][mTarget.lumaFirst](samples, mChromaWidth, channels, mHalf);
+    case Storage::Groups:
+        return mKernels.packGroups(samples, (mWidth + kGroupPixels - 1) / kGroupPixels, channels, mHalf);
+    case Storage::Planes:
+        mKernels.pack[mTarget.sampleType][1](samples, mWidth, channels, mFull);
+        return PackSharedChroma(row, target);
+    }
+}
+
+void RowConverter::PackSharedChroma(int row, const Planes<uint8_t>& target) {
+    const ChromaPlace place = Locate(mTarget.chromaRows, row, mHeight);
+    if (place.row >= (mHeight + 1) / 2) return; // a field may lack its last one
+    if (mKeepsChromaRows) {
+        if (place.isFirst) PackChromaRow(place.row, target);
+        return;
+    }
+    Rows& first = mFirst[place.field];
+    if (place.isFirst && !place.isLast) return std::swap(first, mHalf);
+    if (!place.isFirst) {
+        for (const int c : {1, 2}) mKernels.blend(first[c], mHalf[c], place.lastWeight, mChromaWidth, mHalf[c]);
+    }
+    PackChromaRow(place.row, target);
+}
+
+void RowConverter::PackChromaRow(int chromaRow, const Planes<uint8_t>& target) {
+    const auto& pack = mKernels.pack[mTarget.sampleType];
+    if (mTarget.planes == 2) {
+        return pack[2](target.GetRow(1, chromaRow), mChromaWidth, mTarget.quantisers + 1, mHalf + 1);
+    }
+    for (const int c : {1, 2}) {
+        pack[1](target.GetRow(c, chromaRow), mChromaWidth, mTarget.quantisers + c, mHalf + c);
+    }
+}
+
+} // namespace SV
