@@ -44,7 +44,7 @@ public:
     Error GetError() const { return mError; }
 
 private:
-    struct ExpGolomb;
+    void GoToNextByte();
 
     Error mError = kNone;
     bool mAfterZeroByte = false;

@@ -41,6 +41,9 @@ struct NalUnitRecord {
     uint8_t type;
 };
 
+/// The first 00 00 01 that lies whole in the range, or `end`.
+const uint8_t* FindStartCode(const uint8_t* begin, const uint8_t* end);
+/// Whether a start code of 3 or 4 bytes stands there.
 bool MatchStartCode(const uint8_t* bytes, uint64_t& length);
 bool IsKeptAvcNalType(uint8_t type);
 

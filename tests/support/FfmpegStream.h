@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace test_support {
+
+/// The first video stream of a file, as ffmpeg's libraries see it.
+struct FfmpegStream {
+    int width = 0;
+    int height = 0;
+    int bitDepth = 0;
+    bool isFullRange = false;
+    int rateNumerator = 0;
+    int rateDenominator = 0;
+    std::vector<std::vector<uint8_t>> packets; ///< in stored order
+};
+
+/// Reads what the file says of the stream, and at most so many of its packets.
+FfmpegStream ReadFfmpegStream(const std::string& path, size_t maximumPackets);
+
+} // namespace test_support
