@@ -96,6 +96,8 @@ public:
     const std::vector<std::shared_ptr<MetaAttribute>>& metaAttributes() const { return mAttributes; }
 
 private:
+    std::shared_ptr<MetaAttribute> find(const Types::UniversalLabel& label) const;
+
     KLV::Key mKey;
     std::vector<std::shared_ptr<MetaAttribute>> mAttributes;
 };

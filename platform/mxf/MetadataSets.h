@@ -184,8 +184,15 @@ public:
     /// Primer pack, Preface, the other sets: what a header partition holds between its pack and its index tables.
     uint64_t serializedSize() const;
     void serialize(DataIO::DataSink&) const;
+    /** The same with fill behind it, `space` bytes in all, to write the metadata over those that a file has: the
+     *  HeaderByteCount of its partition. Throws InvalidLength, before anything is written, when they do not fit. */
+    void serialize(DataIO::DataSink&, uint64_t space) const;
 
 private:
+    friend class MetadataSet;
+    /// The partition's own, and a tag for every element that was added since.
+    Packs::PrimerPack primerForWriting() const;
+
     std::shared_ptr<PartitionDictionary> mDictionary;
     std::vector<std::unique_ptr<MetadataSet>> mSets;
     std::map<Types::UUID, MetadataSet*> mByInstance;
@@ -273,7 +280,9 @@ private:
     MetadataSet* referencedSet(const Types::UniversalLabel&, uint32_t i) const;
     /// Replaces the element of this label in its place, adds it, or removes it for null.
     void put(const Types::UniversalLabel&, std::unique_ptr<Element>);
-    void loadItem(KLV::LocalElement&, const PartitionDictionary&);
+    friend class PartitionMetadata;
+    void serialize(DataIO::DataSink&, const Packs::PrimerPack&) const;
+    uint64_t valueSize() const;
 
     KLV::Key mKey;
     std::shared_ptr<const MetaMetadata::MetaMetadataSet> mDefinition;
