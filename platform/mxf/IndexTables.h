@@ -9,6 +9,8 @@
 /** Where each edit unit lies in the essence stream of its body, and in which order edit units are shown. */
 namespace MSDK::Pro::IndexTables {
 
+bool isIndexTableSegment(const KLV::Key& key);
+
 /** One edit unit. */
 class IndexEntry {
 public:
@@ -151,6 +153,12 @@ public:
     const DeltaEntryArray* deltaEntryArray() const { return mDeltaEntries.size() ? &mDeltaEntries : nullptr; }
 
 private:
+    /// Sizes of what `serialize` writes.
+    struct Layout;
+    Layout layout() const;
+    void readDeltaEntries(KLV::Value& value, uint64_t length);
+    void readIndexEntries(KLV::Value& value, uint64_t length);
+
     template <class T>
     static const T* get(const std::optional<T>& item) {
         return item ? &*item : nullptr;
@@ -200,7 +208,10 @@ private:
     const uint32_t mIndexSID;
     const uint32_t mBodySID;
     mutable std::mutex mMutex;
+    const IndexTableSegment* findLocked(int64_t position) const;
+
     std::map<int64_t, const IndexTableSegment*> mByStart;
+    uint64_t mLongest = 0; // duration of any segment: none that starts further back reaches a position
     std::vector<std::unique_ptr<IndexTableSegment>> mSegments;
 };
 

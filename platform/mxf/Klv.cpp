@@ -143,10 +143,14 @@ Packet::Packet(const Key& key, uint8_t lengthFieldSize, uint64_t valueLength, Da
     if (key.isGroup()) mValue.itemFields({key.localTagFieldLength(), key.lengthFieldLength()});
 }
 
-LocalElement::Item LocalElement::readItem(Value& set) {
+ItemHeader readItemHeader(Value& set) {
     const auto [tagSize, lengthSize] = set.itemFields();
     const uint64_t tag = tagSize ? DataIO::readNumber(set, tagSize) : readLongTag(set);
-    const uint64_t length = lengthSize ? DataIO::readNumber(set, lengthSize) : readLength(set);
+    return {static_cast<uint32_t>(tag), lengthSize ? DataIO::readNumber(set, lengthSize) : readLength(set)};
+}
+
+LocalElement::Item LocalElement::readItem(Value& set) {
+    const auto [tag, length] = readItemHeader(set);
     if (length > set.remaining()) {
         set.discard();
         throw Exceptions::InvalidLength("an item of " + std::to_string(length) + " bytes is longer than its set");
@@ -186,9 +190,13 @@ void writeHeader(DataIO::DataSink& sink, const Header& header) {
     DataIO::writeNumber(sink, header.valueLength, numberSize);
 }
 
-std::unique_ptr<Packet> Reader::nextKLV(uint64_t, uint64_t) {
+uint64_t Reader::nextOffset() const {
     const uint64_t position = mSource->absoluteOffset();
-    if (position >= mLastValue && position < mLastEnd) mSource->seek(mLastEnd);
+    return position >= mLastValue && position < mLastEnd ? mLastEnd : position;
+}
+
+std::unique_ptr<Packet> Reader::nextKLV(uint64_t, uint64_t) {
+    mSource->seek(nextOffset());
     for (;;) {
         const Header header = readHeader(*mSource);
         mLastValue = mSource->absoluteOffset();

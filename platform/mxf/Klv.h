@@ -141,6 +141,15 @@ private:
     Value mValue;
 };
 
+/** What stands before the value of an item in a local set. */
+struct ItemHeader {
+    uint32_t tag = 0;
+    uint64_t length = 0;
+};
+
+/// Reads the header at the set's position. Throws `NotEnoughData`.
+ItemHeader readItemHeader(Value& set);
+
 /** One item of a local set, with a copy of its bytes. */
 class LocalElement {
 public:
@@ -199,6 +208,8 @@ public:
      *  source is left at its end and `NotEnoughData` thrown, so test `endOfStream` first where the end is normal.
      *  Values are never read ahead; the arguments, a size limit and a hint, have no effect. */
     std::unique_ptr<Packet> nextKLV(uint64_t sizeLimit = 0, uint64_t hint = 0);
+    /// Where `nextKLV` will read.
+    uint64_t nextOffset() const;
 
 private:
     std::shared_ptr<DataIO::RandomAccessDataSource> mOwner;

@@ -108,19 +108,40 @@ public:
     const std::shared_ptr<DataIO::RandomAccessDataSource>& dataSource() const { return mSource; }
 
 protected:
-    /// The partition whose pack stands at this offset.
+    /// The partition whose pack stands at this place of the file.
     Partition* partitionAt(uint64_t offset);
-    /// Searches the last bytes of the file backwards for a partition pack.
+    /// The last one in the file's last bytes.
     Partition* searchBackwards(uint64_t searchBytes);
+    /// The footer that the header partition names now: the file may have been finished since it was opened.
+    Partition* namedFooter();
+    /// The same for an offset that the file gives, which does not count what stands before the header partition.
+    Partition* partitionAtFileOffset(uint64_t offset);
 
 private:
     friend class Partition;
 
+    /// A walk over a body that looks for the next partition. It goes on where it stopped, as the file may have grown.
+    struct BodyWalk {
+        uint64_t cursor;
+        uint64_t found = 0;
+    };
+
+    std::optional<KLV::Header> headerAt(uint64_t offset);
+    bool keyStandsAt(uint64_t offset, const KLV::Key& key);
+    bool findPartitionsFromFooter();
+    Partition* walkToNextPartition(const Partition& after);
+    uint64_t walkBody(uint64_t& cursor, uint64_t unitSize);
+    uint64_t constantUnitSize(Partition& partition, uint32_t bodySID);
+
     std::shared_ptr<DataIO::RandomAccessDataSource> mSource;
     std::shared_ptr<const MetaMetadata::Dictionary> mDictionary;
     KLV::Reader mKLVReader;
+    uint64_t mRunIn = 0;
+    Partition* mHeader = nullptr;
     std::unique_ptr<Packs::RandomIndexPack> mRIP;
     std::map<uint64_t, std::unique_ptr<Partition>> mPartitions;
+    bool mAllPartitionsKnown = false;
+    std::map<uint64_t, BodyWalk> mWalks;
 };
 
 class Reader2 : public Reader {
@@ -136,7 +157,7 @@ public:
 
 protected:
     /// The footer that the header partition names now: the file may have been finished since it was opened.
-    Partition* lastPartitionFromHeaderFooterOffset();
+    Partition* lastPartitionFromHeaderFooterOffset() { return namedFooter(); }
 };
 
 } // namespace MXFIO

@@ -1,0 +1,381 @@
+#include "mxf/IndexTables.h"
+
+#include "mxf/Exceptions.h"
+
+#include <algorithm>
+
+namespace MSDK::Pro::IndexTables {
+
+namespace {
+
+constexpr KLV::Key kSegmentKey("06.0e.2b.34.02.53.01.01.0d.01.02.01.01.10.01.00");
+
+enum Tag : uint16_t {
+    kEditUnitByteCount = 0x3F05,
+    kIndexSID = 0x3F06,
+    kBodySID = 0x3F07,
+    kSliceCount = 0x3F08,
+    kDeltaEntryArray = 0x3F09,
+    kIndexEntryArray = 0x3F0A,
+    kIndexEditRate = 0x3F0B,
+    kIndexStartPosition = 0x3F0C,
+    kIndexDuration = 0x3F0D,
+    kPosTableCount = 0x3F0E,
+    kInstanceUID = 0x3C0A,
+};
+
+constexpr uint64_t kItemHeader = 4;
+constexpr uint64_t kArrayHeader = 8;
+constexpr uint64_t kDeltaEntrySize = 6;
+constexpr uint64_t kIndexEntrySize = 11;
+
+template <class Entries>
+auto& entryAt(Entries& entries, uint64_t i) {
+    if (i >= entries.size())
+        throw Exceptions::InvalidIndexSegment("the segment has no entry " + std::to_string(i) + ", only " +
+                                              std::to_string(entries.size()));
+    return entries[i];
+}
+
+template <class T>
+void insertAt(std::vector<T>& entries, uint64_t i, const T& entry) {
+    if (i == entries.size()) return entries.push_back(entry);
+    entryAt(entries, i);
+    entries.insert(entries.begin() + static_cast<ptrdiff_t>(i), T(entry));
+}
+
+void writeArrayHeader(DataIO::DataSink& sink, Tag tag, uint64_t count, uint64_t entrySize) {
+    DataIO::writeNumber(sink, tag, 2);
+    // Long arrays overflow the field; readers go by count and entry size.
+    DataIO::writeNumber(sink, kArrayHeader + count * entrySize, 2);
+    DataIO::writeNumber(sink, count, 4);
+    DataIO::writeNumber(sink, entrySize, 4);
+}
+
+} // namespace
+
+bool isIndexTableSegment(const KLV::Key& key) { return key == kSegmentKey; }
+
+IndexEntry::IndexEntry(DataIO::BoundedDataSource& source, uint32_t sliceCount, uint32_t posTableCount) {
+    uint8_t bytes[kIndexEntrySize];
+    DataIO::readExactly(source, bytes, sizeof bytes);
+    mTemporalOffset = static_cast<int8_t>(bytes[0]);
+    mKeyFrameOffset = static_cast<int8_t>(bytes[1]);
+    mFlags = bytes[2];
+    for (int i = 3; i < 11; ++i) mStreamOffset = mStreamOffset << 8 | bytes[i];
+
+    std::array<uint32_t, UINT8_MAX> slices;
+    sliceCount = std::min<uint32_t>(sliceCount, slices.size());
+    for (uint32_t i = 0; i < sliceCount; ++i) slices[i] = static_cast<uint32_t>(DataIO::readNumber(source, 4));
+    sliceOffsets({slices.data(), sliceCount});
+    for (uint32_t i = 0; i < posTableCount; ++i) overflow().posTable.emplace_back(source);
+}
+
+IndexEntry::IndexEntry(const IndexEntry& other)
+    : mTemporalOffset(other.mTemporalOffset),
+      mKeyFrameOffset(other.mKeyFrameOffset),
+      mFlags(other.mFlags),
+      mSliceCount(other.mSliceCount),
+      mSlices(other.mSlices),
+      mStreamOffset(other.mStreamOffset),
+      mOverflow(other.mOverflow ? std::make_unique<Overflow>(*other.mOverflow) : nullptr) {}
+
+IndexEntry& IndexEntry::operator=(const IndexEntry& other) { return *this = IndexEntry(other); }
+
+IndexEntry::Overflow& IndexEntry::overflow() {
+    if (!mOverflow) mOverflow = std::make_unique<Overflow>();
+    return *mOverflow;
+}
+
+std::span<const uint32_t> IndexEntry::sliceOffsets() const {
+    if (mSliceCount > kInlineSlices) return mOverflow->slices;
+    return {mSlices.data(), mSliceCount};
+}
+
+void IndexEntry::sliceOffsets(std::span<const uint32_t> offsets) {
+    if (offsets.size() > UINT8_MAX) throw Exceptions::InvalidIndexSegment("an entry has too many slices");
+    mSliceCount = static_cast<uint8_t>(offsets.size());
+    if (offsets.size() > kInlineSlices)
+        overflow().slices.assign(offsets.begin(), offsets.end());
+    else
+        std::ranges::copy(offsets, mSlices.begin());
+}
+
+std::span<const Types::Rational> IndexEntry::posTable() const {
+    return mOverflow ? std::span<const Types::Rational>(mOverflow->posTable) : std::span<const Types::Rational>();
+}
+
+void IndexEntry::posTable(std::span<const Types::Rational> positions) {
+    if (positions.empty() && !mOverflow) return;
+    overflow().posTable.assign(positions.begin(), positions.end());
+}
+
+DeltaEntry::DeltaEntry(DataIO::BoundedDataSource& source)
+    : mPosTableIndex(static_cast<int8_t>(DataIO::readNumber(source, 1))),
+      mSlice(static_cast<uint8_t>(DataIO::readNumber(source, 1))),
+      mElementDelta(static_cast<uint32_t>(DataIO::readNumber(source, 4))) {}
+
+const DeltaEntry& DeltaEntryArray::at(uint64_t i) const { return entryAt(mEntries, i); }
+
+IndexTableSegment::IndexTableSegment(uint8_t lengthFieldSize)
+    : mLengthFieldSize(lengthFieldSize), mInstanceUID(Types::UUID::generate()) {}
+
+IndexTableSegment::IndexTableSegment(KLV::Packet& packet, SegmentListener*) : mLengthFieldSize(packet.berLength()) {
+    KLV::Value& value = packet.value();
+    value.rewind();
+    const auto take = [&]<class T>(std::optional<T>& item, uint64_t length) {
+        if (length != T::kSize) throw Exceptions::InvalidIndexSegment("an item of an index segment has a wrong size");
+        item.emplace(value);
+    };
+    // Some writers leave a few bytes behind the last item.
+    while (value.remaining() >= kItemHeader) {
+        const auto [tag, length] = KLV::readItemHeader(value);
+        switch (tag) {
+        case kInstanceUID:
+            take(mInstanceUID, length);
+            break;
+        case kIndexEditRate:
+            take(mEditRate, length);
+            break;
+        case kIndexStartPosition:
+            take(mStartPosition, length);
+            break;
+        case kIndexDuration:
+            take(mDuration, length);
+            break;
+        case kEditUnitByteCount:
+            take(mEditUnitByteCount, length);
+            break;
+        case kIndexSID:
+            take(mIndexSID, length);
+            break;
+        case kBodySID:
+            take(mBodySID, length);
+            break;
+        case kSliceCount:
+            take(mSliceCount, length);
+            break;
+        case kPosTableCount:
+            take(mPosTableCount, length);
+            break;
+        case kDeltaEntryArray:
+            readDeltaEntries(value, length);
+            break;
+        case kIndexEntryArray:
+            readIndexEntries(value, length);
+            break;
+        default:
+            value.skip(length);
+        }
+    }
+}
+
+namespace {
+
+/** Reads an array whose entries take at least `entrySize` bytes each and hands them to `take`, one by one. The array
+ *  is as long as its count and entry size say, because the 16-bit length of long arrays overflows. */
+template <class Take>
+void readEntries(KLV::Value& value, uint64_t length, uint64_t entrySize, Take take) {
+    const uint64_t count = DataIO::readNumber(value, 4);
+    entrySize = std::max(entrySize, DataIO::readNumber(value, 4));
+    if (count > value.remaining() / entrySize)
+        throw Exceptions::InvalidIndexSegment("an array of " + std::to_string(count) +
+                                              " entries is longer than its index segment");
+    const std::vector<uint8_t> bytes = DataIO::readBytes(value, count * entrySize);
+    for (uint64_t i = 0; i < count; ++i) {
+        DataIO::Memory::MemoryDataSource entry(bytes.data() + i * entrySize, entrySize);
+        take(entry);
+    }
+    const uint64_t read = kArrayHeader + bytes.size();
+    if (length > read) value.skip(length - read);
+}
+
+} // namespace
+
+void IndexTableSegment::readDeltaEntries(KLV::Value& value, uint64_t length) {
+    readEntries(value, length, kDeltaEntrySize,
+                [this](DataIO::BoundedDataSource& entry) { mDeltaEntries.mEntries.emplace_back(entry); });
+}
+
+void IndexTableSegment::readIndexEntries(KLV::Value& value, uint64_t length) {
+    const uint32_t slices = mSliceCount ? mSliceCount->value() : 0;
+    const uint32_t positions = mPosTableCount ? mPosTableCount->value() : 0;
+    readEntries(value, length, kIndexEntrySize + 4 * slices + 8 * positions,
+                [&](DataIO::BoundedDataSource& entry) { mEntries.emplace_back(entry, slices, positions); });
+}
+
+const IndexEntry& IndexTableSegment::indexEntry(uint64_t i) const { return entryAt(mEntries, i); }
+
+void IndexTableSegment::addIndexEntry(uint64_t i, const IndexEntry& entry) { insertAt(mEntries, i, entry); }
+
+void IndexTableSegment::removeIndexEntry(uint64_t i) {
+    entryAt(mEntries, i);
+    mEntries.erase(mEntries.begin() + static_cast<ptrdiff_t>(i));
+}
+
+void IndexTableSegment::addDeltaEntry(uint64_t i, const DeltaEntry& entry) {
+    insertAt(mDeltaEntries.mEntries, i, entry);
+}
+
+struct IndexTableSegment::Layout {
+    uint64_t slices = 0;
+    uint64_t positions = 0;
+    uint64_t entrySize = 0;
+    uint64_t valueLength = 0;
+    uint8_t lengthFieldSize = 0;
+};
+
+IndexTableSegment::Layout IndexTableSegment::layout() const {
+    Layout layout;
+    // Entries may have been added without the count that tells their slices.
+    for (const IndexEntry& entry : mEntries) {
+        layout.slices = std::max<uint64_t>(layout.slices, entry.sliceOffsets().size());
+        layout.positions = std::max<uint64_t>(layout.positions, entry.posTable().size());
+    }
+    if (mSliceCount) layout.slices = std::max<uint64_t>(layout.slices, mSliceCount->value());
+    if (mPosTableCount) layout.positions = std::max<uint64_t>(layout.positions, mPosTableCount->value());
+    layout.entrySize = kIndexEntrySize + 4 * layout.slices + 8 * layout.positions;
+
+    const auto add = [&](bool present, uint64_t size) {
+        if (present) layout.valueLength += kItemHeader + size;
+    };
+    add(mInstanceUID.has_value(), Types::UUID::kSize);
+    add(mEditRate.has_value(), Types::Rational::kSize);
+    add(mStartPosition.has_value(), Types::Position::kSize);
+    add(mDuration.has_value(), Types::Length::kSize);
+    add(mEditUnitByteCount.has_value(), Types::UInt32::kSize);
+    add(mIndexSID.has_value(), Types::UInt32::kSize);
+    add(mBodySID.has_value(), Types::UInt32::kSize);
+    add(mSliceCount || layout.slices, Types::UInt8::kSize);
+    add(mPosTableCount || layout.positions, Types::UInt8::kSize);
+    add(deltaEntryCount() != 0, kArrayHeader + deltaEntryCount() * kDeltaEntrySize);
+    add(indexEntryCount() != 0, kArrayHeader + indexEntryCount() * layout.entrySize);
+
+    layout.lengthFieldSize = std::clamp<uint8_t>(mLengthFieldSize, 1, 9);
+    const auto fits = [&] {
+        const uint32_t bits = layout.lengthFieldSize == 1 ? 7 : 8 * (layout.lengthFieldSize - 1);
+        return bits >= 64 || layout.valueLength >> bits == 0;
+    };
+    while (!fits()) ++layout.lengthFieldSize;
+    return layout;
+}
+
+uint64_t IndexTableSegment::serializedSize() const {
+    const Layout layout = this->layout();
+    return KLV::Key::kSize + layout.lengthFieldSize + layout.valueLength;
+}
+
+void IndexTableSegment::serialize(DataIO::DataSink& sink) const {
+    const Layout layout = this->layout();
+    KLV::writeHeader(sink, {kSegmentKey, layout.lengthFieldSize, layout.valueLength});
+    const auto write = [&]<class T>(Tag tag, const std::optional<T>& item) {
+        if (!item) return;
+        DataIO::writeNumber(sink, tag, 2);
+        DataIO::writeNumber(sink, T::kSize, 2);
+        item->serialize(sink);
+    };
+    const auto countOf = [](const std::optional<Types::UInt8>& item, uint64_t count) {
+        return item || count ? std::optional<Types::UInt8>(static_cast<uint8_t>(count)) : std::nullopt;
+    };
+    write(kInstanceUID, mInstanceUID);
+    write(kIndexEditRate, mEditRate);
+    write(kIndexStartPosition, mStartPosition);
+    write(kIndexDuration, mDuration);
+    write(kEditUnitByteCount, mEditUnitByteCount);
+    write(kIndexSID, mIndexSID);
+    write(kBodySID, mBodySID);
+    write(kSliceCount, countOf(mSliceCount, layout.slices));
+    write(kPosTableCount, countOf(mPosTableCount, layout.positions));
+
+    if (deltaEntryCount() != 0) writeArrayHeader(sink, kDeltaEntryArray, deltaEntryCount(), kDeltaEntrySize);
+    for (const DeltaEntry& entry : mDeltaEntries.mEntries) {
+        DataIO::writeNumber(sink, static_cast<uint8_t>(entry.posTableIndex()), 1);
+        DataIO::writeNumber(sink, entry.slice(), 1);
+        DataIO::writeNumber(sink, entry.elementDelta(), 4);
+    }
+
+    if (indexEntryCount() != 0) writeArrayHeader(sink, kIndexEntryArray, indexEntryCount(), layout.entrySize);
+    for (const IndexEntry& entry : mEntries) {
+        DataIO::writeNumber(sink, static_cast<uint8_t>(entry.temporalOffset()), 1);
+        DataIO::writeNumber(sink, static_cast<uint8_t>(entry.keyFrameOffset()), 1);
+        DataIO::writeNumber(sink, entry.flags(), 1);
+        DataIO::writeNumber(sink, entry.streamOffset(), 8);
+        const auto slices = entry.sliceOffsets();
+        for (uint64_t i = 0; i < layout.slices; ++i) DataIO::writeNumber(sink, i < slices.size() ? slices[i] : 0, 4);
+        const auto positions = entry.posTable();
+        for (uint64_t i = 0; i < layout.positions; ++i)
+            (i < positions.size() ? positions[i] : Types::Rational()).serialize(sink);
+    }
+}
+
+namespace {
+
+int64_t startOf(const IndexTableSegment& segment) {
+    return segment.indexStartPosition() ? segment.indexStartPosition()->value() : 0;
+}
+
+uint64_t durationOf(const IndexTableSegment& segment) {
+    const int64_t duration = segment.indexDuration() ? segment.indexDuration()->value() : 0;
+    if (duration > 0) return static_cast<uint64_t>(duration);
+    const bool endless = segment.editUnitByteCount() && *segment.editUnitByteCount() != 0;
+    return endless ? UINT64_MAX : 0;
+}
+
+/// Positions from the segment's start on; it must not be later.
+bool covers(const IndexTableSegment& segment, int64_t position) {
+    return static_cast<uint64_t>(position) - static_cast<uint64_t>(startOf(segment)) < durationOf(segment);
+}
+
+} // namespace
+
+void IndexTable::add(std::unique_ptr<IndexTableSegment> segment, bool checkOverlap) {
+    const int64_t start = startOf(*segment);
+    std::lock_guard lock(mMutex);
+    if (checkOverlap) {
+        const auto next = mByStart.lower_bound(start);
+        if (findLocked(start) || (next != mByStart.end() && covers(*segment, next->first)))
+            throw Exceptions::InvalidIndexSegment("an index segment overlaps another one");
+    }
+    mLongest = std::max(mLongest, durationOf(*segment));
+    const auto [entry, added] = mByStart.try_emplace(start, segment.get());
+    if (!added && durationOf(*segment) > durationOf(*entry->second)) entry->second = segment.get();
+    mSegments.push_back(std::move(segment));
+}
+
+const IndexTableSegment* IndexTable::find(int64_t position) const {
+    std::lock_guard lock(mMutex);
+    return findLocked(position);
+}
+
+const IndexTableSegment* IndexTable::findLocked(int64_t position) const {
+    for (auto next = mByStart.upper_bound(position); next != mByStart.begin();) {
+        const auto& [start, segment] = *--next;
+        if (covers(*segment, position)) return segment;
+        if (static_cast<uint64_t>(position) - static_cast<uint64_t>(start) >= mLongest) break;
+    }
+    return nullptr;
+}
+
+uint64_t IndexTable::size() const {
+    std::lock_guard lock(mMutex);
+    return mByStart.size();
+}
+
+std::vector<const IndexTableSegment*> IndexTable::segments() const {
+    std::lock_guard lock(mMutex);
+    std::vector<const IndexTableSegment*> segments;
+    for (const auto& [start, segment] : mByStart) segments.push_back(segment);
+    return segments;
+}
+
+const IndexTableSegment* IndexTable::first() const {
+    std::lock_guard lock(mMutex);
+    return mByStart.empty() ? nullptr : mByStart.begin()->second;
+}
+
+const IndexTableSegment* IndexTable::last() const {
+    std::lock_guard lock(mMutex);
+    return mByStart.empty() ? nullptr : mByStart.rbegin()->second;
+}
+
+} // namespace MSDK::Pro::IndexTables
