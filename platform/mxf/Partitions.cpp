@@ -35,11 +35,11 @@ std::vector<uint64_t> packCandidates(const std::vector<uint8_t>& bytes) {
 
 Partition::Partition(Reader& reader, uint64_t offset, KLV::Packet& pack)
     : mReader(reader), mPackKey(pack.key()), mPack(pack), mOffset(offset) {
-    uint64_t end = pack.value().absoluteOffset() + pack.value().remaining();
+    mMetadataOffset = pack.value().absoluteOffset() + pack.value().remaining();
     // Header metadata are counted from behind the fill that aligns them.
-    const auto next = reader.headerAt(end);
-    if (next && KLV::isFill(next->key)) end = reader.mSource->absoluteOffset() + next->valueLength;
-    mIndexOffset = beyond(end, mPack.headerByteCount());
+    const auto next = reader.headerAt(mMetadataOffset);
+    if (next && KLV::isFill(next->key)) mMetadataOffset = reader.mSource->absoluteOffset() + next->valueLength;
+    mIndexOffset = beyond(mMetadataOffset, mPack.headerByteCount());
     mBodyOffset = beyond(mIndexOffset, mPack.indexByteCount());
     rewind();
 }

@@ -62,6 +62,7 @@ private:
     KLV::Key mPackKey;
     Packs::PartitionPack mPack;
     uint64_t mOffset;
+    uint64_t mMetadataOffset;
     uint64_t mIndexOffset;
     uint64_t mBodyOffset;
     uint64_t mIndexCursor;
