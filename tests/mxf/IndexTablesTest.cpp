@@ -167,8 +167,9 @@ TEST(MxfIndexTableThreads, OneAddsWhileOthersFind) {
     const auto find = [&] {
         for (int round = 0; round < 20; ++round)
             for (int64_t i = 0; i < kSegments; ++i)
-                if (const IndexTableSegment* segment = table.find(i * 10 + 5))
+                if (const IndexTableSegment* segment = table.find(i * 10 + 5)) {
                     EXPECT_EQ(*segment->indexStartPosition(), i * 10);
+                }
     };
     std::thread first(find), second(find);
     for (int64_t i = 0; i < kSegments; ++i) table.add(Segment(i * 10, 10), false);
