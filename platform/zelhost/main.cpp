@@ -1,6 +1,188 @@
-#include <cstdio>
+#include "AsyncPlayer.h"
+#include "Clip.h"
+#include "Files.h"
+#include "Information.h"
+#include "OutputFile.h"
+#include "Pictures.h"
+#include "Sound.h"
 
-int main() {
-    std::fputs("zelhost: the host side is not built yet\n", stderr);
-    return 1;
+#include "zelcore/Debug.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <cstdio>
+#include <iostream>
+#include <map>
+#include <numeric>
+#include <optional>
+#include <random>
+#include <stdexcept>
+
+namespace {
+
+/// What the user typed, behind the name of the call.
+struct Arguments {
+    std::vector<std::string> plain;
+    std::map<std::string, std::string> options;
+
+    bool Has(const std::string& option) const { return options.contains(option); }
+};
+
+int64_t ParseNumber(std::string_view text) {
+    int64_t number = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (text.empty() || error != std::errc() || end != text.data() + text.size())
+        throw std::runtime_error("\"" + std::string(text) + "\" is no number");
+    return number;
+}
+
+void Info(const Clip& clip, const Arguments& arguments) { PrintInformation(clip, arguments.Has("--json")); }
+
+void Frame(const Clip& clip, const Arguments& arguments) {
+    const host::QPixReference frame = clip.GetFrame(ParseNumber(arguments.plain[1]), clip.GetFrameFormat());
+    WritePNG(ToPlainPicture(frame.get()), arguments.plain[2]);
+}
+
+/// The frames that the options name, in the order of playing.
+std::vector<int64_t> ListFrames(const Clip& clip, const Arguments& arguments) {
+    int64_t first = 0, last = clip.GetFrameCount() - 1;
+    if (last < 0) throw std::runtime_error(clip.GetPath() + ": has no frames");
+    if (arguments.Has("--frames")) {
+        const std::string& range = arguments.options.at("--frames");
+        const size_t dash = std::min(range.find('-'), range.size());
+        first = ParseNumber(range.substr(0, dash));
+        last = dash < range.size() ? ParseNumber(range.substr(dash + 1)) : first;
+        if (std::max(first, last) >= clip.GetFrameCount())
+            throw std::runtime_error(clip.GetPath() + ": there are " + std::to_string(clip.GetFrameCount()) +
+                                     " frames from 0 on");
+    }
+    std::vector<int64_t> frames(std::abs(last - first) + 1);
+    std::iota(frames.begin(), frames.end(), std::min(first, last));
+    if (first > last) std::ranges::reverse(frames);
+    // Always the same disorder, so that runs can be compared.
+    if (arguments.Has("--random")) std::ranges::shuffle(frames, std::mt19937(1));
+    return frames;
+}
+
+uint32_t ParsePixelFormat(const std::string& text) {
+    if (text.size() != 4) throw std::runtime_error("\"" + text + "\" is no pixel format of four characters");
+    return MakePixelFormatName({text[0], text[1], text[2], text[3], '\0'});
+}
+
+void Play(const Clip& clip, const Arguments& arguments) {
+    const uint32_t pixelFormat = arguments.Has("--format") ? ParsePixelFormat(arguments.options.at("--format")) : 0;
+    const host::FrameFormat format = clip.GetFrameFormat(pixelFormat);
+    const std::vector<int64_t> frames = ListFrames(clip, arguments);
+    std::optional<OutputFile> raw;
+    if (arguments.Has("--raw")) raw.emplace(arguments.options.at("--raw"));
+
+    const auto start = std::chrono::steady_clock::now();
+    const bool isWatched = isatty(STDERR_FILENO);
+    size_t shown = 0;
+    const auto show = [&](const host::QPixReference& picture) {
+        if (raw) {
+            const PlainPicture plain = ToPlainPicture(picture.get());
+            raw->Write(plain.bgra.data(), plain.bgra.size());
+        }
+        ++shown;
+        if (isWatched) std::fprintf(stderr, "\r%zu of %zu frames", shown, frames.size());
+    };
+    AsyncPlayer(clip, format).Play(frames, arguments.Has("--random") || frames.front() <= frames.back() ? 1 : -1, show);
+    if (raw) raw->Finish();
+
+    const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+    std::fprintf(stderr, "%s%zu frames, %.1f a second\n", isWatched ? "\r" : "", shown, shown / seconds.count());
+}
+
+void Audio(const Clip& clip, const Arguments& arguments) { WriteWAV(clip, arguments.plain[1]); }
+void Captions(const Clip& clip, const Arguments&) { PrintCaptions(clip); }
+void Files(const Clip& clip, const Arguments&) { PrintFiles(clip); }
+void Copy(const Clip& clip, const Arguments& arguments) { CopyClip(clip, arguments.plain[1]); }
+
+struct Option {
+    const char* name;
+    bool hasValue;
+};
+
+struct Command {
+    const char* name;
+    const char* usage;
+    size_t plainArguments;
+    std::vector<Option> options;
+    void (*run)(const Clip&, const Arguments&);
+};
+
+const Command kCommands[] = {
+    {"info", "CLIP [--json]", 1, {{"--json", false}}, Info},
+    {"frame", "CLIP N OUT.png", 3, {}, Frame},
+    {"play",
+     "CLIP [--raw FILE] [--frames A-B] [--format CODE] [--random]",
+     1,
+     {{"--raw", true}, {"--frames", true}, {"--format", true}, {"--random", false}},
+     Play},
+    {"audio", "CLIP OUT.wav", 2, {}, Audio},
+    {"captions", "CLIP", 1, {}, Captions},
+    {"files", "CLIP", 1, {}, Files},
+    {"copy", "CLIP FOLDER", 2, {}, Copy},
+};
+
+std::string GetUsage() {
+    std::string usage = "usage:";
+    for (const Command& command : kCommands) usage += std::string("\n  zelhost ") + command.name + " " + command.usage;
+    return usage + "\nEvery call takes --debug KEY=VALUE, once or more.";
+}
+
+void SetDebugEntry(const std::string& entry) {
+    const size_t equals = entry.find('=');
+    if (equals == std::string::npos) throw std::runtime_error("--debug wants KEY=VALUE, not \"" + entry + "\"");
+    zelcore::debug::DebugDatabase::Instance().SetEntry(entry.substr(0, equals), entry.substr(equals + 1));
+}
+
+Arguments Parse(const Command& command, const std::vector<std::string>& words) {
+    Arguments arguments;
+    for (size_t i = 0; i < words.size(); ++i) {
+        const std::string& word = words[i];
+        if (!word.starts_with("--")) {
+            arguments.plain.push_back(word);
+            continue;
+        }
+        const bool isDebug = word == "--debug";
+        const auto option = std::ranges::find(command.options, word, &Option::name);
+        if (!isDebug && option == command.options.end())
+            throw std::runtime_error(std::string(command.name) + " has no option " + word);
+        const bool hasValue = isDebug || option->hasValue;
+        if (hasValue && ++i == words.size()) throw std::runtime_error(word + " wants a value");
+        if (isDebug)
+            SetDebugEntry(words[i]);
+        else
+            arguments.options[word] = hasValue ? words[i] : "";
+    }
+    if (arguments.plain.size() != command.plainArguments)
+        throw std::runtime_error(std::string("usage: zelhost ") + command.name + " " + command.usage);
+    return arguments;
+}
+
+void Run(const std::vector<std::string>& words) {
+    if (words.empty()) throw std::runtime_error(GetUsage());
+    const auto command = std::ranges::find(kCommands, words[0], &Command::name);
+    if (command == std::end(kCommands)) throw std::runtime_error("there is no call \"" + words[0] + "\"");
+    const Arguments arguments = Parse(*command, {words.begin() + 1, words.end()});
+    const Importer importer;
+    const Clip clip(importer, arguments.plain[0]);
+    command->run(clip, arguments);
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    try {
+        Run({argv + 1, argv + argc});
+        return 0;
+    } catch (const std::exception& exception) {
+        std::fprintf(stderr, "zelhost: %s\n", exception.what());
+        return 1;
+    }
 }

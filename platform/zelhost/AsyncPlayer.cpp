@@ -1,0 +1,72 @@
+#include "AsyncPlayer.h"
+
+#include "host/DecodeScheduler.h"
+#include "host/FrameCache.h"
+#include "host/HostReports.h"
+#include "zelcore/Utility.h"
+
+#include <algorithm>
+#include <chrono>
+#include <stdexcept>
+
+namespace {
+
+// Selectors of the asynchronous entry.
+constexpr int32_t kInitiate = 0, kFlush = 2, kDelete = 4;
+
+using namespace std::chrono_literals;
+constexpr auto kLookForFailuresEvery = 100ms;
+constexpr auto kLongestWait = 60s;
+
+} // namespace
+
+AsyncPlayer::AsyncPlayer(const Clip& clip, const host::FrameFormat& format)
+    : mClip(clip), mFormat(format), mFramesAhead(2 * zelcore::utility::CPUCount()) {
+    mImporter.instance = clip.GetInstance();
+    Check(clip.GetImporter().Call(46, &mImporter), 46, clip.GetPath());
+    host::SetDecodeObserver([this](const zelcore::utility::Guid&, int result) {
+        if (result < 0) ++mFailedRequests;
+    });
+}
+
+AsyncPlayer::~AsyncPlayer() {
+    mImporter.entry(kFlush, mImporter.importer);
+    mImporter.entry(kDelete, mImporter.importer);
+    host::SetDecodeObserver({});
+}
+
+void AsyncPlayer::Request(int64_t frame, double rate) {
+    host::AsyncEntryRecord record{};
+    record.importer = mImporter.importer;
+    record.video = mClip.MakeRequest(frame, mFormat, rate);
+    if (mImporter.entry(kInitiate, &record) != 0)
+        throw std::runtime_error(mClip.GetPath() + ", frame " + std::to_string(frame) + ": the request was refused");
+}
+
+host::QPixReference AsyncPlayer::WaitForFrame(int64_t frame) {
+    const host::SourceVideoRecord request = mClip.MakeRequest(frame, mFormat, 0);
+    const host::FrameKey key{mClip.GetImporterId(),
+                             0,
+                             static_cast<uint32_t>(frame),
+                             {static_cast<const uint8_t*>(request.settings), request.settingsSize},
+                             std::nullopt};
+    const auto giveUp = std::chrono::steady_clock::now() + kLongestWait;
+    while (std::chrono::steady_clock::now() < giveUp) {
+        host::QPixReference picture(
+            host::FrameCache::Instance().WaitForFrame(key, {mFormat.width, mFormat.height, mFormat.pixelFormat},
+                                                      std::chrono::steady_clock::now() + kLookForFailuresEvery));
+        if (picture) return picture;
+        if (IsLost(frame)) break;
+    }
+    // It failed, or the cache let it go before its turn. Asked for alone it comes, or says why not.
+    return mClip.GetFrame(frame, mFormat);
+}
+
+bool AsyncPlayer::IsLost(int64_t frame) const {
+    const int64_t ticks = frame * mClip.GetTicksPerFrame();
+    return mFailedRequests > 0 ||
+           std::ranges::any_of(host::HostReports::Instance().GetFrameErrors(),
+                               [&](const host::FrameErrorReport& error) {
+                                   return error.importerId == mClip.GetImporterId() && error.ticks == ticks;
+                               });
+}

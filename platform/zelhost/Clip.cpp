@@ -1,0 +1,162 @@
+#include "Clip.h"
+
+#include "HSX/File.h"
+#include "host/FrameCache.h"
+#include "host/HostSuites.h"
+#include "host/ResultCodes.h"
+#include "zelcore/Debug.h"
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <stdexcept>
+
+namespace {
+
+std::string GetPluginPath() {
+    const auto besideThisProgram = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "Zarquin.so";
+    return zelcore::debug::DebugDatabase::Instance().GetEntry("host.Importer", besideThisProgram.string());
+}
+
+struct ResultText {
+    int32_t result;
+    const char* text;
+};
+constexpr ResultText kResultTexts[] = {
+    {host::kCannotOpenFile, "cannot be opened"},
+    {host::kOutOfMemory, "not enough memory"},
+    {host::kUnknownCodec, "holds a codec that the importer doesn't know"},
+    {host::kNotReady, "is not described yet"},
+    {host::kCopyStopped, "the copy was stopped"},
+    {host::kCopyFailed, "cannot be copied"},
+    {host::kNoFramePosition, "no such frame in the file"},
+    {host::kNoMetadata, "has no metadata"},
+    {host::kNoSegments, "is no clip"},
+    {host::kNothingDescribed, "holds neither pictures nor sound"},
+};
+
+} // namespace
+
+void Check(int32_t result, int32_t selector, const std::string& subject) {
+    if (result == host::kNoError) return;
+    if (result == host::kUnsupported)
+        throw std::runtime_error(subject + ": the importer doesn't serve selector " + std::to_string(selector));
+    for (const ResultText& known : kResultTexts)
+        if (known.result == result) throw std::runtime_error(subject + ": " + known.text);
+    throw std::runtime_error(subject + ": selector " + std::to_string(selector) + " failed with " +
+                             std::to_string(result));
+}
+
+Importer::Importer() : mApplication(GetPluginPath()) {
+    host::ImportInformationRecord information{};
+    if (const int32_t result = Call(0, &information); result != host::kStarted)
+        throw std::runtime_error("the importer doesn't start: " + std::to_string(result));
+}
+
+Importer::~Importer() { Call(1); }
+
+Clip::Clip(const Importer& importer, const std::string& path)
+    : mImporter(importer),
+      mPath(path),
+      mHostPath(HSX::FromSystemPath(std::filesystem::absolute(path).string())),
+      mInformation(std::make_unique<host::FileInformationRecord>()) {
+    static std::atomic<uint32_t> clipCount{0};
+    mImporterId = ++clipCount;
+
+    uint64_t fileHandle = 0;
+    host::OpenFileRecord open{};
+    open.importId = open.importerId = mImporterId;
+    open.path = mHostPath.c_str();
+    Check(mImporter.Call(39, &fileHandle, &open), 39, mPath);
+
+    // Without the instance of the open clip the importer would describe a new and empty one.
+    mInformation->instance = mInstance = open.instance;
+    host::FileAccessRecord access{};
+    access.importId = mImporterId;
+    access.path = mHostPath.c_str();
+    try {
+        Check(mImporter.Call(81, &access, mInformation.get()), 81, mPath);
+    } catch (...) {
+        Close();
+        throw;
+    }
+}
+
+Clip::~Clip() { Close(); }
+
+void Clip::Close() {
+    mImporter.Call(9, nullptr, mInstance);
+    host::GetStandardParameters()->suites->memory->Release(mInformation->privateData);
+    host::FrameCache::Instance().PurgeImporter(mImporterId);
+}
+
+int64_t Clip::GetTicksPerFrame() const {
+    const void* suite = nullptr;
+    host::GetBasicSuite()->AcquireSuite(host::LegacySuite::kName, host::LegacySuite::kVersion, &suite);
+    return static_cast<const host::LegacySuite*>(suite)->GetTicksPerFrame(mInformation->frameRateNum,
+                                                                          mInformation->frameRateDen);
+}
+
+std::vector<uint32_t> Clip::GetPixelFormats() const {
+    std::vector<uint32_t> formats;
+    for (intptr_t index = 0;; ++index) {
+        host::NativeFormatRecord record{mInstance, kInvalidPixelFormat};
+        const int32_t result = mImporter.Call(27, reinterpret_cast<void*>(index), &record);
+        if (result == host::kIndexPastEnd) return formats;
+        Check(result, 27, mPath);
+        // A clip without a codec answers every index.
+        if (record.pixelFormat == kInvalidPixelFormat) return formats;
+        formats.push_back(record.pixelFormat);
+    }
+}
+
+host::FrameFormat Clip::GetFrameFormat(uint32_t pixelFormat) const {
+    if (!mInformation->hasVideo) throw std::runtime_error(mPath + ": has no pictures");
+    if (!pixelFormat) {
+        const std::vector<uint32_t> formats = GetPixelFormats();
+        if (formats.empty()) throw std::runtime_error(mPath + ": comes in no pixel format");
+        pixelFormat = formats.front();
+    }
+    return {static_cast<uint32_t>(mInformation->video.width), static_cast<uint32_t>(mInformation->video.height),
+            pixelFormat};
+}
+
+host::SourceVideoRecord Clip::MakeRequest(int64_t frame, const host::FrameFormat& format, double rate) const {
+    constexpr int32_t kSingleFrame = 0, kPlayback = 3;
+    host::SourceVideoRecord record{};
+    record.instance = mInstance;
+    record.time = frame * GetTicksPerFrame();
+    record.formats = &format;
+    record.formatCount = 1;
+    if (!mInformation->sourceSettingsKey.IsEmpty()) {
+        record.settings = mInformation->privateData;
+        record.settingsSize =
+            static_cast<uint32_t>(host::GetStandardParameters()->suites->memory->SizeOf(mInformation->privateData));
+    }
+    record.colorCode = host::FrameColor::kAnyCode;
+    record.mode = rate == 0 ? kSingleFrame : kPlayback;
+    record.rate = rate;
+    return record;
+}
+
+host::QPixReference Clip::GetFrame(int64_t frame, const host::FrameFormat& format) const {
+    const std::string subject = mPath + ", frame " + std::to_string(frame);
+    if (frame < 0 || frame >= GetFrameCount())
+        throw std::runtime_error(subject + ": there are " + std::to_string(GetFrameCount()) + " frames from 0 on");
+    QPixHandle picture = nullptr;
+    host::SourceVideoRecord record = MakeRequest(frame, format, 0);
+    record.frame = &picture;
+    const int32_t result = mImporter.Call(47, nullptr, &record);
+    host::QPixReference reference(picture);
+    Check(result, 47, subject);
+    if (!reference) throw std::runtime_error(subject + ": no picture came");
+    return reference;
+}
+
+std::string FourCharacters(uint32_t code, bool msbFirst) {
+    std::string text;
+    for (int i = 0; i < 4; ++i) text += static_cast<char>(code >> (msbFirst ? 24 - 8 * i : 8 * i));
+    std::ranges::replace_if(
+        text, [](char c) { return c < ' ' || c > '~'; }, '?');
+    return text;
+}

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "host/HostApplication.h"
+#include "host/HostRecords.h"
+#include "host/QPix.h"
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+/** The importer at work: loaded and started, and shut down at the end.
+ *
+ *  Here as in the other parts of this program a failure is a std::runtime_error with a text for the user. */
+class Importer {
+public:
+    Importer();
+    ~Importer();
+
+    int32_t Call(int32_t selector, void* parameter1 = nullptr, void* parameter2 = nullptr) const {
+        return mApplication.Call(selector, parameter1, parameter2);
+    }
+
+private:
+    host::HostApplication mApplication;
+};
+
+/// Throws unless `result` is 0. `subject` is what the user named: the clip, a frame of it, a folder.
+void Check(int32_t result, int32_t selector, const std::string& subject);
+
+/// One clip, open and described.
+class Clip {
+public:
+    Clip(const Importer& importer, const std::string& path);
+    ~Clip();
+    Clip(const Clip&) = delete;
+    Clip& operator=(const Clip&) = delete;
+
+    const Importer& GetImporter() const { return mImporter; }
+    const std::string& GetPath() const { return mPath; }
+    const std::u16string& GetHostPath() const { return mHostPath; }
+    void* GetInstance() const { return mInstance; }
+    const host::FileInformationRecord& GetInformation() const { return *mInformation; }
+
+    int64_t GetFrameCount() const { return mInformation->videoDuration; }
+    int64_t GetTicksPerFrame() const;
+    /// The clip's own size, in the format given or else in the clip's own.
+    host::FrameFormat GetFrameFormat(uint32_t pixelFormat = 0) const;
+    /// The pixel formats on offer, the clip's own first.
+    std::vector<uint32_t> GetPixelFormats() const;
+
+    /// What asks the importer for a frame. `rate` is negative when the clip plays backwards, 0 for a single frame.
+    host::SourceVideoRecord MakeRequest(int64_t frame, const host::FrameFormat& format, double rate) const;
+    /// One frame, now.
+    host::QPixReference GetFrame(int64_t frame, const host::FrameFormat& format) const;
+    uint32_t GetImporterId() const { return mImporterId; }
+
+private:
+    void Close();
+
+    const Importer& mImporter;
+    std::string mPath;
+    std::u16string mHostPath;
+    uint32_t mImporterId;
+    void* mInstance = nullptr;
+    std::unique_ptr<host::FileInformationRecord> mInformation;
+};
+
+/// Four characters as text: `msbFirst` for codec codes, else for pixel formats.
+std::string FourCharacters(uint32_t code, bool msbFirst);

@@ -1,0 +1,111 @@
+#include "Files.h"
+
+#include "HSX/File.h"
+#include "HSX/Paths.h"
+#include "host/HostSuites.h"
+#include "host/ResultCodes.h"
+#include "zelcore/FileUtils.h"
+
+#include <cstdio>
+#include <iostream>
+#include <stdexcept>
+
+namespace {
+
+const host::StringSuite& GetStringSuite() {
+    const void* suite = nullptr;
+    host::GetBasicSuite()->AcquireSuite(host::StringSuite::kName, host::StringSuite::kVersion, &suite);
+    return *static_cast<const host::StringSuite*>(suite);
+}
+
+/// Strings that a plug-in may fill.
+class HostStrings {
+public:
+    explicit HostStrings(size_t count) : mStrings(count) {}
+    ~HostStrings() {
+        for (host::HostString& string : mStrings) GetStringSuite().Dispose(&string);
+    }
+    HostStrings(const HostStrings&) = delete;
+    HostStrings& operator=(const HostStrings&) = delete;
+
+    host::HostString* Get() { return mStrings.data(); }
+    const std::vector<host::HostString>& All() const { return mStrings; }
+
+private:
+    std::vector<host::HostString> mStrings;
+};
+
+int32_t ShowProgress(int32_t done, int32_t maximum, void*) {
+    std::fprintf(stderr, "\rcopied %d%%", maximum > 0 ? static_cast<int>(int64_t{100} * done / maximum) : 0);
+    return 0;
+}
+
+/// Selector 56: a card clip keeps the card's folders.
+std::u16string GetDestination(const Clip& clip, const std::u16string& wanted) {
+    host::DestinationPathRecord record{};
+    record.instance = clip.GetInstance();
+    record.source = clip.GetHostPath().c_str();
+    record.destination = wanted.c_str();
+    Check(clip.GetImporter().Call(56, &record), 56, clip.GetPath());
+    const std::u16string destination(record.path);
+    host::GetStandardParameters()->suites->memory->Release(record.path);
+    return destination;
+}
+
+} // namespace
+
+void PrintFiles(const Clip& clip) {
+    HostStrings path(1);
+    GetStringSuite().FromUTF16(clip.GetHostPath().c_str(), path.Get());
+    host::InputFileListRecord record{};
+    record.instance = clip.GetInstance();
+    record.path = *path.Get();
+    Check(clip.GetImporter().Call(59, &record), 59, clip.GetPath());
+
+    HostStrings files(record.count);
+    record.paths = files.Get();
+    if (record.count > 0) Check(clip.GetImporter().Call(59, &record), 59, clip.GetPath());
+    for (const host::HostString& file : files.All()) std::cout << HSX::ToSystemPath({file.text, file.length}) << "\n";
+}
+
+void CopyClip(const Clip& clip, const std::string& folder) {
+    const std::u16string target = HSX::FromSystemPath(folder);
+    if (!zelcore::utility::FileUtils::DirectoryExists(target)) throw std::runtime_error(folder + ": is no folder");
+    const std::u16string name = HSX::PathUtils::GetFullFilePart(clip.GetHostPath());
+    const std::u16string destination = GetDestination(clip, HSX::PathUtils::CombinePaths(target, name));
+
+    host::CopyRecord record{};
+    record.instance = clip.GetInstance();
+    record.source = clip.GetHostPath().c_str();
+    record.destination = destination.c_str();
+    record.progress = ShowProgress;
+    const int32_t result = clip.GetImporter().Call(51, &record);
+    std::fputc('\n', stderr);
+    Check(result, 51, clip.GetPath());
+    std::cout << HSX::ToSystemPath(destination) << "\n";
+}
+
+void PrintCaptions(const Clip& clip) {
+    host::CaptionScanRecord scan{};
+    scan.instance = clip.GetInstance();
+    const int32_t found = clip.GetImporter().Call(61, nullptr, &scan);
+    if (found == host::kNoMoreCaptions) throw std::runtime_error(clip.GetPath() + ": has no captions");
+    Check(found, 61, clip.GetPath());
+
+    uint8_t buffer[65536];
+    int32_t result;
+    for (;;) {
+        host::CaptionPacketRecord packet{};
+        packet.instance = clip.GetInstance();
+        packet.reader = scan.reader;
+        packet.buffer = buffer;
+        packet.size = sizeof(buffer);
+        result = clip.GetImporter().Call(62, nullptr, &packet);
+        if (result != host::kNoError) break;
+        std::printf("%lld  %u ", static_cast<long long>(packet.position), packet.format);
+        for (uint64_t i = 0; i < packet.size; ++i) std::printf(" %02x", buffer[i]);
+        std::printf("\n");
+    }
+    clip.GetImporter().Call(63, nullptr, &scan);
+    if (result != host::kNoMoreCaptions) Check(result, 62, clip.GetPath());
+}

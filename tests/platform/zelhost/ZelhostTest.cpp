@@ -1,0 +1,153 @@
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+
+#include <nlohmann/json.hpp>
+
+#include <sys/wait.h>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <fstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+struct Outcome {
+    int exitCode;
+    std::string output;
+};
+
+Outcome RunShell(const std::string& command) {
+    Outcome outcome{};
+    std::FILE* pipe = popen(command.c_str(), "r");
+    char buffer[4096];
+    for (size_t size; (size = std::fread(buffer, 1, sizeof(buffer), pipe)) > 0;) outcome.output.append(buffer, size);
+    outcome.exitCode = WEXITSTATUS(pclose(pipe));
+    return outcome;
+}
+
+/// The host program on a clip of the synthetic importer.
+class Zelhost : public testing::Test {
+protected:
+    Zelhost() {
+        std::ofstream(mFolder / "clip") << "synthetic";
+        std::ofstream(mFolder / "empty");
+    }
+
+    /// `{}` in the arguments stands for the test's folder.
+    Outcome Run(std::string arguments) {
+        for (size_t at; (at = arguments.find("{}")) != std::string::npos;)
+            arguments.replace(at, 2, mFolder.Path().string());
+        return RunShell(test_support::BuildFolder() + "/zelhost " + arguments +
+                        " --debug host.Importer=" + test_support::BuildFolder() + "/SyntheticImporter.so");
+    }
+
+    test_support::TemporaryFolder mFolder;
+};
+
+TEST_F(Zelhost, TellsWhatTheImporterSays) {
+    const Outcome outcome = Run("info {}/clip --json");
+    ASSERT_EQ(outcome.exitCode, 0);
+    EXPECT_EQ(nlohmann::json::parse(outcome.output), nlohmann::json::parse(R"({
+        "width": 16, "height": 8, "pixelAspect": "1/1", "frameRate": "25/1", "frames": 50,
+        "startTimecode": "10:00:00:00", "fieldType": 0, "codec": "syn ", "audioChannels": 3,
+        "audioSampleRate": 48000, "audioFrames": 96000, "analysis": "synthetic"})"));
+
+    EXPECT_THAT(Run("info {}/clip").output, HasSubstr("16 x 8"));
+}
+
+TEST_F(Zelhost, PlaysFramesInTheOrderAskedFor) {
+    struct Case {
+        const char* arguments;
+        size_t count;
+        int first, second, last;
+    };
+    constexpr Case kCases[] = {
+        {"", 50, 0, 1, 49},
+        {"--frames 10-15", 6, 10, 11, 15}, // with a frame that never comes asynchronously
+        {"--frames 49-40", 10, 49, 48, 40},
+        {"--frames 7", 1, 7, 7, 7},
+    };
+    constexpr size_t kFrameSize = 16 * 8 * 4;
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.arguments);
+        const Outcome outcome = Run(std::string("play {}/clip --raw - 2>/dev/null ") + test.arguments);
+        ASSERT_EQ(outcome.exitCode, 0);
+        ASSERT_EQ(outcome.output.size(), test.count * kFrameSize);
+        const auto frameAt = [&](size_t position) { return int(outcome.output[position * kFrameSize]); };
+        EXPECT_EQ(frameAt(0), test.first);
+        EXPECT_EQ(frameAt(std::min<size_t>(1, test.count - 1)), test.second);
+        EXPECT_EQ(frameAt(test.count - 1), test.last);
+    }
+
+    const Outcome outcome = Run("play {}/clip --random --raw - 2>/dev/null");
+    std::vector<int> frames;
+    for (size_t at = 0; at < outcome.output.size(); at += kFrameSize) frames.push_back(outcome.output[at]);
+    EXPECT_FALSE(std::ranges::is_sorted(frames));
+    std::ranges::sort(frames);
+    ASSERT_EQ(frames.size(), 50u);
+    for (int i = 0; i < 50; ++i) EXPECT_EQ(frames[i], i);
+}
+
+TEST_F(Zelhost, WritesPicturesAndSoundThatOthersRead) {
+    ASSERT_EQ(Run("frame {}/clip 20 {}/frame.png").exitCode, 0);
+    const Outcome picture = RunShell("ffmpeg -v error -i " + (mFolder / "frame.png") + " -f rawvideo -pix_fmt rgba -");
+    ASSERT_EQ(picture.output.size(), 16u * 8 * 4);
+    EXPECT_THAT(picture.output, StartsWith(std::string{char(235), 40, 20, char(255)}));
+
+    ASSERT_EQ(Run("audio {}/clip {}/sound.wav").exitCode, 0);
+    const Outcome sound = RunShell("ffmpeg -v error -i " + (mFolder / "sound.wav") + " -f f32le -");
+    ASSERT_EQ(sound.output.size(), 96000u * 3 * sizeof(float));
+    for (const size_t sample : {0, 65535, 65536, 95999}) {
+        float frame[3];
+        std::memcpy(frame, &sound.output[sample * sizeof(frame)], sizeof(frame));
+        for (int channel = 0; channel < 3; ++channel) EXPECT_EQ(frame[channel], channel + sample / 65536.f);
+    }
+}
+
+TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
+    EXPECT_EQ(Run("files {}/clip").output, (mFolder / "clip") + "\n" + (mFolder / "clip.xmp") + "\n");
+    EXPECT_EQ(Run("captions {}/clip").output, "10  708  96 69\n20  708  96 69\n");
+
+    std::filesystem::create_directory(mFolder / "target");
+    EXPECT_EQ(Run("copy {}/clip {}/target 2>/dev/null").output, (mFolder / "target/clip.copy") + "\n");
+    std::string copied;
+    std::ifstream(mFolder / "target/clip.copy") >> copied;
+    EXPECT_EQ(copied, "synthetic");
+}
+
+TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
+    struct Case {
+        const char* arguments;
+        const char* text;
+    };
+    constexpr Case kCases[] = {
+        {"info {}/missing", "/missing: cannot be opened"},
+        {"info {}/empty", "/empty: is no clip"},
+        {"explain {}/clip", "there is no call \"explain\""},
+        {"info {}/clip --raw -", "info has no option --raw"},
+        {"frame {}/clip 20", "usage: zelhost frame CLIP N OUT.png"},
+        {"frame {}/clip 50 {}/frame.png", "there are 50 frames from 0 on"},
+        {"frame {}/clip x {}/frame.png", "\"x\" is no number"},
+        {"play {}/clip --frames 40-50", "there are 50 frames from 0 on"},
+        {"play {}/clip --raw /dev/full", "/dev/full: cannot be written"},
+        {"audio {}/clip {}/missing/sound.wav", "cannot be written"},
+        {"copy {}/clip {}/missing", "/missing: is no folder"},
+    };
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.arguments);
+        const Outcome outcome = Run(std::string(test.arguments) + " 2>&1");
+        EXPECT_EQ(outcome.exitCode, 1);
+        EXPECT_THAT(outcome.output, StartsWith("zelhost: "));
+        EXPECT_THAT(outcome.output, HasSubstr(test.text));
+        EXPECT_EQ(std::ranges::count(outcome.output, '\n'), 1) << outcome.output;
+    }
+}
+
+} // namespace
