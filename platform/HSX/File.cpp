@@ -42,12 +42,13 @@ int32_t File::Open(const std::u16string& path, uint32_t access, bool) {
 
 bool File::IsOpen() const { return mDescriptor >= 0; }
 
-void File::Close() {
-    if (IsOpen()) close(mDescriptor);
+int32_t File::Close() {
+    const bool failed = IsOpen() && close(mDescriptor) != 0;
     mDescriptor = -1;
     mPosition = mBufferStart = mReadEnd = 0;
     mReadAhead = 0;
     mBuffer.clear();
+    return failed ? host::kOperationFailed : host::kNoError;
 }
 
 int32_t File::Flush() { return IsOpen() && fsync(mDescriptor) == 0 ? host::kNoError : host::kOperationFailed; }
@@ -63,12 +64,12 @@ int32_t File::Read(void* data, uint32_t count, uint32_t& read) {
         if (inBuffer < mBuffer.size()) {
             got = std::min<uint64_t>(missing, mBuffer.size() - inBuffer);
             std::memcpy(out + read, mBuffer.data() + inBuffer, got);
-        } else if (missing >= std::min(kFirstReadAhead, mBufferSize)) {
-            got = ReadAt(mDescriptor, out + read, missing, mPosition);
-            mReadEnd = mPosition + std::max<int64_t>(got, 0);
-        } else {
+        } else if (mReadAhead = NextReadAhead(); missing < mReadAhead) {
             got = FillBuffer();
             if (got > 0) continue;
+        } else {
+            got = ReadAt(mDescriptor, out + read, missing, mPosition);
+            mReadEnd = mPosition + std::max<int64_t>(got, 0);
         }
         if (got < 0) return host::kOperationFailed;
         if (got == 0) break; // the end, for now
@@ -78,9 +79,12 @@ int32_t File::Read(void* data, uint32_t count, uint32_t& read) {
     return host::kNoError;
 }
 
-int64_t File::FillBuffer() {
+uint32_t File::NextReadAhead() const {
     const bool goesOn = mPosition == mReadEnd && mReadAhead > 0;
-    mReadAhead = std::min(goesOn ? mReadAhead * 2 : kFirstReadAhead, mBufferSize);
+    return std::min(goesOn ? mReadAhead * 2 : kFirstReadAhead, mBufferSize);
+}
+
+int64_t File::FillBuffer() {
     mBuffer.resize(mReadAhead);
     const int64_t got = ReadAt(mDescriptor, mBuffer.data(), mBuffer.size(), mPosition);
     mBuffer.resize(std::max<int64_t>(got, 0));

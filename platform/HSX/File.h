@@ -41,7 +41,8 @@ public:
     /// Opens an existing file.
     int32_t Open(const std::u16string& path, uint32_t access, bool);
     bool IsOpen() const;
-    void Close();
+    /// Fails when data written before did not reach the file, as network folders may tell only now.
+    int32_t Close();
     /// Returns when the data is on the disk.
     int32_t Flush();
 
@@ -71,13 +72,14 @@ public:
     static int32_t GetLastModificationTimeForFolder(const std::u16string& path, uint64_t& time);
 
 private:
+    uint32_t NextReadAhead() const;
     int64_t FillBuffer();
 
     int mDescriptor = -1;
     uint64_t mPosition = 0;
 
     uint32_t mBufferSize;
-    uint32_t mReadAhead = 0;      ///< what the latest fill asked for
+    uint32_t mReadAhead = 0;      ///< what the latest read from the system could take
     std::vector<uint8_t> mBuffer; ///< bytes of the file from mBufferStart on
     uint64_t mBufferStart = 0;
     uint64_t mReadEnd = 0; ///< where the latest read from the system ended

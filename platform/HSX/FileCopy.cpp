@@ -57,7 +57,7 @@ int32_t File::CopyWithProgress(const std::u16string& source, const std::u16strin
     const std::u16string temporary = FileUtils::UniqueFileName(destination, true);
     if (to.Create(temporary, kFileAccessWrite, 0, kCreateOrReplace, 0, false) < 0) return host::kOperationFailed;
     int32_t result = CopyContent(from, to, progress, context);
-    to.Close();
+    if (to.Close() < 0 && result >= 0) result = host::kOperationFailed;
     if (result >= 0 && !Rename(temporary, destination)) result = host::kOperationFailed;
     if (result < 0) FileUtils::RemoveFile(temporary);
     return result;

@@ -4,44 +4,37 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 
 namespace zelcore::utility {
 
-Timer::Clock::duration Timer::Elapsed() const {
-    return mBefore + (mRunning ? Clock::now() - mStart : Clock::duration{});
-}
+namespace {
+
+using Milliseconds = std::chrono::duration<double, std::milli>;
+
+} // namespace
 
 void Timer::Start() {
     const std::lock_guard lock(mMutex);
-    if (mRunning) return;
-    mStart = Clock::now();
-    mRunning = true;
-}
-
-void Timer::Restart() {
-    const std::lock_guard lock(mMutex);
-    mBefore = mLastLap = {};
-    mStart = Clock::now();
+    mStart = mLastLap = Clock::now();
     mRunning = true;
 }
 
 void Timer::Stop() {
     const std::lock_guard lock(mMutex);
-    mBefore = Elapsed();
+    mStop = End();
     mRunning = false;
 }
 
 double Timer::Lap() {
     const std::lock_guard lock(mMutex);
-    const Clock::duration now = Elapsed();
-    const std::chrono::duration<double, std::milli> lap = now - mLastLap;
-    mLastLap = now;
-    return lap.count();
+    const Clock::time_point now = End();
+    return Milliseconds(now - std::exchange(mLastLap, now)).count();
 }
 
 double Timer::GetElapsedMilliseconds() const {
     const std::lock_guard lock(mMutex);
-    return std::chrono::duration<double, std::milli>(Elapsed()).count();
+    return Milliseconds(End() - mStart).count();
 }
 
 double Timer::GetElapsedSeconds() const { return GetElapsedMilliseconds() / 1000; }

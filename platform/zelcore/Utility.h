@@ -14,10 +14,9 @@ namespace zelcore::utility {
 /// A stopwatch. It may be started by one thread and stopped or read by another.
 class Timer {
 public:
-    /// Goes on from where it was stopped; a running one just runs on.
+    /// Measures from now on, also when it was running.
     void Start();
-    /// Starts again from 0.
-    void Restart();
+    void Restart() { Start(); }
     void Stop();
     /// Milliseconds since the last lap or, for the first one, since the start.
     double Lap();
@@ -26,12 +25,10 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
-    Clock::duration Elapsed() const; ///< with the mutex held
+    Clock::time_point End() const { return mRunning ? Clock::now() : mStop; }
 
     mutable std::mutex mMutex;
-    Clock::duration mBefore{}; ///< what was measured before the last start
-    Clock::duration mLastLap{};
-    Clock::time_point mStart;
+    Clock::time_point mStart, mStop, mLastLap;
     bool mRunning = false;
 };
 
