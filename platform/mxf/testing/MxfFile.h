@@ -70,6 +70,9 @@ public:
     Set& Put(const std::string& property, const std::vector<UniversalLabel>& labels);
     Set& Put(const std::string& property, const Set& reference);
     Set& Put(const std::string& property, const std::vector<const Set*>& references);
+    Set& Put(const std::string& property, std::initializer_list<const Set*> references) {
+        return Put(property, std::vector<const Set*>(references));
+    }
     /// Any bytes as the value of a property.
     Set& PutBytes(const std::string& property, const Bytes& value);
     Set& Remove(const std::string& property);

@@ -317,18 +317,27 @@ uint8_t FlagsOf(const AccessUnit& picture) {
     return picture.type == 'B' ? 0x33 : picture.type == 'P' ? 0x22 : 0x00;
 }
 
-/// Entries in stored order; the stream offsets are not known yet.
-std::vector<IndexEntry> MakeEntries(std::span<const AccessUnit> pictures) {
-    std::vector<IndexEntry> entries(pictures.size());
-    size_t key = 0;
-    for (size_t stored = 0; stored < pictures.size(); ++stored) {
-        if (pictures[stored].isKey) key = stored;
-        entries[stored].keyFrameOffset = static_cast<int8_t>(key - stored);
-        entries[stored].flags = FlagsOf(pictures[stored]);
-        // An entry tells where the picture lies that is shown at the entry's own position.
-        const int64_t shown = pictures[stored].display;
-        if (shown >= 0) entries.at(shown).temporalOffset = static_cast<int8_t>(static_cast<int64_t>(stored) - shown);
+/** Adds what pictures tell to the entries of their edit units, the first of which is `first`. An entry describes the
+ *  picture stored at its place, but its temporal offset leads to the one that is shown there. */
+void AddPictures(std::vector<IndexEntry>& entries, size_t first, std::span<const AccessUnit> pictures) {
+    const auto at = [&](size_t position) -> IndexEntry& {
+        if (position >= entries.size()) entries.resize(position + 1);
+        return entries[position];
+    };
+    size_t key = first ? first - 1 + entries[first - 1].keyFrameOffset : 0;
+    for (size_t stored = first; stored < first + pictures.size(); ++stored) {
+        const AccessUnit& picture = pictures[stored - first];
+        if (picture.isKey) key = stored;
+        at(stored).keyFrameOffset = static_cast<int8_t>(key - stored);
+        at(stored).flags = FlagsOf(picture);
+        at(stored + picture.delay).temporalOffset = static_cast<int8_t>(-picture.delay);
     }
+}
+
+std::vector<IndexEntry> MakeEntries(std::span<const AccessUnit> pictures) {
+    std::vector<IndexEntry> entries;
+    AddPictures(entries, 0, pictures);
+    entries.resize(pictures.size());
     return entries;
 }
 
@@ -379,8 +388,8 @@ OP1aWriter::OP1aWriter(const std::filesystem::path& path, std::vector<SoundTrack
 }
 
 void OP1aWriter::Append(std::span<const AccessUnit> pictures) {
-    const std::vector<IndexEntry> entries = MakeEntries(pictures);
-    for (size_t i = 0; i < pictures.size(); ++i) AppendEditUnit(pictures[i], entries[i]);
+    AddPictures(mEntries, mEditUnits, pictures);
+    for (const AccessUnit& picture : pictures) AppendEditUnit(picture);
 }
 
 std::vector<OP1aWriter::Element> OP1aWriter::MakeEditUnit(const AccessUnit& picture) const {
@@ -401,8 +410,9 @@ std::vector<OP1aWriter::Element> OP1aWriter::MakeEditUnit(const AccessUnit& pict
     return elements;
 }
 
-void OP1aWriter::AppendEditUnit(const AccessUnit& picture, IndexEntry entry) {
+void OP1aWriter::AppendEditUnit(const AccessUnit& picture) {
     const std::vector<Element> elements = MakeEditUnit(picture);
+    IndexEntry& entry = mEntries[mEditUnits];
     std::vector<DeltaEntry> deltas;
     uint32_t offset = 0, sliceStart = 0;
     bool startsSlice = false; // behind every element of variable size
@@ -428,32 +438,33 @@ void OP1aWriter::AppendEditUnit(const AccessUnit& picture, IndexEntry entry) {
 
     entry.streamOffset = mFile.StreamOffset();
     for (const Element& element : elements) mFile.Write(element.packet);
-    if (mOptions.index != IndexPlace::header) mEntries.push_back(std::move(entry));
     ++mEditUnits;
     ++mEditUnitsInPartition;
 }
 
 void OP1aWriter::StartBody() {
-    const bool hasIndex = mOptions.index == IndexPlace::following && !mEntries.empty();
+    const bool hasIndex = mOptions.index == IndexPlace::following && mIndexedEditUnits < mEditUnits;
     mFile.StartPartition({.kind = PartitionKind::body, .bodySID = kPictureBody, .indexSID = hasIndex ? kIndexSID : 0});
     if (hasIndex) WriteIndex();
     mEditUnitsInPartition = 0;
 }
 
 void OP1aWriter::WriteIndex() {
+    const auto first = mEntries.begin() + mIndexedEditUnits, end = mEntries.begin() + mEditUnits;
     mFile.WriteIndex({.editRate = mOptions.editRate,
-                      .start = static_cast<int64_t>(mEditUnits - mEntries.size()),
-                      .duration = static_cast<int64_t>(mEntries.size()),
+                      .start = mIndexedEditUnits,
+                      .duration = end - first,
                       .editUnitByteCount = mEditUnitByteCount,
                       .indexSID = kIndexSID,
                       .bodySID = kPictureBody,
                       .deltas = mDeltas,
-                      .entries = std::move(mEntries)});
-    mEntries.clear();
+                      .entries = std::vector<IndexEntry>(first, end)});
+    mIndexedEditUnits = mEditUnits;
 }
 
 void OP1aWriter::Finish() {
-    const bool hasIndex = mOptions.index != IndexPlace::none && !mEntries.empty();
+    const bool isConstant = mOptions.index == IndexPlace::header;
+    const bool hasIndex = mOptions.index != IndexPlace::none && !isConstant && mIndexedEditUnits < mEditUnits;
     mFile.StartPartition({.kind = PartitionKind::footer, .indexSID = hasIndex ? kIndexSID : 0});
     if (hasIndex) WriteIndex();
     mFile.Finish();
@@ -608,10 +619,10 @@ std::vector<AccessUnit> SplitElementaryStream(const std::filesystem::path& path)
     }
     if (pictures.empty() || end != file.size()) throw std::runtime_error("ffprobe does not cover " + path.string());
     for (size_t display = 0; display < frames.size(); ++display) {
-        AccessUnit& picture = pictures.at(byPosition.at(std::stoll(Field(frames[display], "pkt_pos"))));
-        picture.display = static_cast<int64_t>(display);
-        picture.type = Field(frames[display], "pict_type").at(0);
-        picture.isKey = Field(frames[display], "key_frame") == "1";
+        const size_t stored = byPosition.at(std::stoll(Field(frames[display], "pkt_pos")));
+        pictures[stored].delay = static_cast<int>(display) - static_cast<int>(stored);
+        pictures[stored].type = Field(frames[display], "pict_type").at(0);
+        pictures[stored].isKey = Field(frames[display], "key_frame") == "1";
     }
     return pictures;
 }

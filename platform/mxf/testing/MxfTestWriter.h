@@ -41,7 +41,7 @@ struct AccessUnit {
     Bytes bytes;
     char type;                      ///< I, P or B
     bool isKey;                     ///< decoding can start here
-    int64_t display = -1;           ///< position in display order; -1: as stored
+    int delay = 0;                  ///< how many positions later than stored it is shown; negative: earlier
     std::optional<uint8_t> flags{}; ///< of its index entry; without a value they follow from the type
 };
 
@@ -142,7 +142,7 @@ class OP1aWriter {
 public:
     OP1aWriter(const std::filesystem::path& path, std::vector<SoundTrack> sound = {}, ClipOptions options = {});
 
-    /// One edit unit for each picture. The `display` positions count within one call.
+    /// One edit unit for each picture.
     void Append(std::span<const AccessUnit> pictures);
     /// Writes the last index entries and the footer partition, and the durations into the header.
     void Finish();
@@ -156,7 +156,7 @@ private:
     };
 
     std::vector<Element> MakeEditUnit(const AccessUnit& picture) const;
-    void AppendEditUnit(const AccessUnit& picture, IndexEntry entry);
+    void AppendEditUnit(const AccessUnit& picture);
     void StartBody();
     void WriteIndex();
 
@@ -168,7 +168,8 @@ private:
     uint32_t mEditUnitsInPartition = 0;
     uint32_t mEditUnitByteCount = 0; ///< 0 unless all have the same
     std::vector<DeltaEntry> mDeltas;
-    std::vector<IndexEntry> mEntries; ///< those not written yet
+    std::vector<IndexEntry> mEntries; ///< of all edit units, and of later ones whose picture is stored already
+    uint32_t mIndexedEditUnits = 0;   ///< whose entries are written
 };
 
 /// Up to 16 sound tracks, each an element of its own.
