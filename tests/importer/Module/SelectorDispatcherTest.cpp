@@ -1,6 +1,7 @@
-#include "support/TestClips.h"
 #include "host/HostApplication.h"
 #include "host/ResultCodes.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
 
 #include <dlfcn.h>
 
@@ -34,6 +35,17 @@ TEST(Plugin, CanBeUnloadedAndLoadedAgain) {
         }
         EXPECT_EQ(dlopen(PluginPath().c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr);
     }
+}
+
+TEST(Plugin, DoesNotStartWithoutMetadataDictionary) {
+    const test_support::TemporaryFolder folder;
+    const host::HostApplication application(PluginPath());
+    host::ImportInformationRecord information{};
+    setenv("ZEL_DICTIONARIES", folder.Path().c_str(), true);
+    EXPECT_EQ(application.Call(0, &information), host::kNotReady);
+    unsetenv("ZEL_DICTIONARIES");
+    Start(application);
+    application.Call(1);
 }
 
 TEST(Plugin, ExportsItsEntryAlone) {

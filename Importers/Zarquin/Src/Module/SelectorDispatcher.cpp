@@ -24,6 +24,26 @@ int32_t AnswerSelector38(const Call& call) {
     return host::kNoError;
 }
 
+/// Passes the record behind parameter 1 or 2 to a handler of the instance, whose argument tells its type.
+template <auto handler>
+int32_t OnFirst(const Call& call) {
+    return [&]<class Record>(int32_t (Zarquin::*)(Record&)) {
+        return (call.instance->*handler)(call.First<Record>());
+    }(handler);
+}
+template <auto handler>
+int32_t OnSecond(const Call& call) {
+    return [&]<class Record>(int32_t (Zarquin::*)(Record&)) {
+        return (call.instance->*handler)(call.Second<Record>());
+    }(handler);
+}
+
+template <Zarquin::ColorTable table>
+int32_t QueryColorSpace(const Call& call) {
+    return call.instance->OnQueryColorSpace(static_cast<host::SourceSettingsRecord*>(call.parameter1),
+                                            call.Second<host::ColorSpaceRecord>(), table);
+}
+
 constexpr InstancePlace kNone{};
 constexpr InstancePlace kSecondItself{InstancePlace::kSecond, InstancePlace::kItself};
 constexpr InstancePlace First(size_t offset) { return {InstancePlace::kFirst, offset}; }
@@ -39,7 +59,7 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {9, kSecondItself, host::kUnsupported, DeleteInstance},
     {12, Second(0x00), host::kFailed, Unsupported},
     {14, kNone, 0, Unsupported},
-    {25, Second(0x14), host::kFailed, Unsupported},
+    {25, Second(0x14), host::kFailed, OnSecond<&Zarquin::OnReadAudio>},
     {27, Second(0x00), host::kFailed, Unsupported},
     {28, kNone, 0, Always<host::kAnswerTo28>},
     {36, kNone, 0, Always<host::kAnswerTo36>},
@@ -59,9 +79,9 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {61, Second(0x00), host::kFailed, Unsupported},
     {62, Second(0x00), host::kFailed, Unsupported},
     {63, Second(0x00), host::kFailed, Unsupported},
-    {64, Second(0x00), host::kFailed, Unsupported},
+    {64, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnGetChannelLabels>},
     {65, Second(0x40), host::kFailed, Unsupported},
-    {66, Second(0x0c), host::kUnsupported, Unsupported},
+    {66, Second(0x0c), host::kUnsupported, OnSecond<&Zarquin::OnRefreshSourceSettings>},
     {67, Second(0x00), host::kFailed, Unsupported},
     {68, Second(0x00), host::kFailed, Unsupported},
     {69, Second(0x00), host::kFailed, Unsupported},
@@ -79,9 +99,9 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {81, kNone, 0, Unsupported},
     {82, Second(0x00), host::kFailed, Unsupported},
     {83, Second(0x40), host::kFailed, Unsupported},
-    {84, Second(0x00), host::kFailed, Unsupported},
+    {84, Second(0x00), host::kFailed, QueryColorSpace<Zarquin::ColorTable::source>},
     {85, Second(0x00), host::kFailed, Unsupported},
-    {86, Second(0x00), host::kFailed, Unsupported},
+    {86, Second(0x00), host::kFailed, QueryColorSpace<Zarquin::ColorTable::working>},
 };
 
 } // namespace

@@ -1,5 +1,9 @@
+#include "FileModel/ColorLabelCodes.h"
+#include "MetadataDictionaries.h"
 #include "Module/HostSuiteCache.h"
 #include "Module/Zarquin.h"
+#include "mxf/Exceptions.h"
+#include "mxf/Types.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Threads.h"
 #include "zelcore/Utility.h"
@@ -12,6 +16,18 @@ namespace {
 std::shared_ptr<zelcore::threads::AsyncExecutor>& DecodeExecutor() {
     static std::shared_ptr<zelcore::threads::AsyncExecutor> executor;
     return executor;
+}
+
+/// False without a dictionary, which would show at the first file otherwise.
+bool PrepareMetadata() {
+    try {
+        MSDK::Pro::Platform::setLocale("en_US.UTF-8");
+        MXFUtils::GetDictionary();
+        return true;
+    } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
+        ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during InitWithSuites(): " << exception.what());
+        return false;
+    }
 }
 
 const host::BasicSuite* GetSuiteProvider(const host::StandardParameters& parameters) {
@@ -29,10 +45,12 @@ void DescribeImporter(host::ImportInformationRecord& record) {
 } // namespace
 
 int32_t Zarquin::OnStart(host::ImportInformationRecord& record, host::StandardParameters& parameters) {
+    if (!PrepareMetadata()) return host::kNotReady;
     RegisterSuiteProvider(GetSuiteProvider(parameters));
     DescribeImporter(record);
     DecodeExecutor() = zelcore::threads::CreateSubExecutor(zelcore::threads::CreateCPUBoundExecutor(),
                                                            GetDecodeWidth(zelcore::utility::CPUCount()));
+    InitColorLabelMaps();
     return host::kStarted;
 }
 
@@ -41,6 +59,8 @@ int32_t Zarquin::OnShutDown() {
         executor->Stop();
         executor->FinishQueuedWork();
     }
+    MXFUtils::ReleaseDictionaries();
+    ClearColorLabelMaps();
     return host::kNoError;
 }
 

@@ -13,4 +13,15 @@ Zarquin::Zarquin()
 
 Zarquin::~Zarquin() = default;
 
+Zarquin::PlaybackState Zarquin::GetPlaybackState() const {
+    zelcore::threads::ScopedLock lock(mMutex);
+    return {mContainer,         mEssenceDescriptor, mDecoderState, mFrameDecodeQueue,
+            mSerialDecodeQueue, mTicksPerFrame,     mImporterID,   mStreamIndex};
+}
+
+std::shared_ptr<MediaFileDescriptor> Zarquin::GetFirstVideoFile() const {
+    const auto container = GetPlaybackState().mContainer;
+    return container->mSegments.empty() ? nullptr : container->mSegments.front()->GetVideoFileDescriptor();
+}
+
 } // namespace Zarquin
