@@ -36,11 +36,13 @@ bool ObjectHasProperty(const Variant& object, std::string_view key);
 const Variant& GetVariantInObject(const Variant& object, std::string_view key);
 
 /// The value as bool, number or text. Throws std::bad_cast when it has another type, or is an integer that T cannot
-/// hold.
+/// hold. Numbers and the texts "true" and "false" count as bools too, because other writers store them so.
 template <class T>
 T GetAs(const Variant& value) {
     if constexpr (std::is_same_v<T, bool>) {
         if (value.is_boolean()) return value.get<bool>();
+        if (value.is_number()) return value.get<double>() != 0;
+        if (value == "true" || value == "false") return value == "true";
     } else if constexpr (std::is_integral_v<T>) {
         if (value.is_number_unsigned() && std::in_range<T>(value.get<uint64_t>())) return value.get<T>();
         if (value.is_number_integer() && !value.is_number_unsigned() && std::in_range<T>(value.get<int64_t>()))

@@ -1,6 +1,8 @@
 #include "HSX/Paths.h"
 #include "HSX/File.h"
 #include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+#include "zelcore/FileUtils.h"
 
 #include <gtest/gtest.h>
 
@@ -94,4 +96,14 @@ TEST(Directory, ListsByNameWithoutHiddenEntries) {
     EXPECT_TRUE(directory.GetContainedFilePaths({u"mxf"}, files, true, 10, [] { return true; }));
     EXPECT_TRUE(files.empty());
     EXPECT_FALSE(Directory::ConstructDirectory(top + u"missing").GetContainedFileAndDirectoryPaths(files, folders));
+}
+
+TEST(DirectoryRegistry, FindsTheDictionaries) {
+    const std::u16string folder = HSX::DirectoryRegistry::FindDirectory("dictionaries");
+    EXPECT_EQ(folder, HSX::FromSystemPath(test_support::BuildFolder()) + u"/dictionaries/");
+    EXPECT_TRUE(zelcore::utility::FileUtils::FileOrDirExists(folder + u"mxf_file.bin"));
+    setenv("ZEL_DICTIONARIES", "/elsewhere", 1);
+    EXPECT_EQ(HSX::DirectoryRegistry::FindDirectory("dictionaries"), u"/elsewhere/");
+    unsetenv("ZEL_DICTIONARIES");
+    EXPECT_EQ(HSX::DirectoryRegistry::FindDirectory("unknown"), u"");
 }

@@ -47,8 +47,10 @@ TEST(Json, RefusesValuesOfAnotherType) {
     EXPECT_THROW(GetAs<int32_t>(1.5), std::bad_cast);
     EXPECT_THROW(GetAs<int32_t>(int64_t{1} << 31), std::bad_cast);
     EXPECT_THROW(GetAs<uint32_t>(-1), std::bad_cast);
-    EXPECT_THROW(GetAs<bool>(1), std::bad_cast);
+    EXPECT_THROW(GetAs<bool>("True"), std::bad_cast);
     EXPECT_THROW(GetAs<std::string>(nullptr), std::bad_cast);
     EXPECT_EQ(GetAs<uint32_t>(7), 7u);
+    EXPECT_TRUE(GetAs<bool>(true) && GetAs<bool>(2) && GetAs<bool>("true"));
+    EXPECT_FALSE(GetAs<bool>(0) || GetAs<bool>("false"));
     EXPECT_EQ(GetAs<double>(7), 7.0);
 }
