@@ -1,0 +1,127 @@
+#include "Sorvane/ColorSpaces.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace SV {
+namespace {
+
+/** A function over 0..1, kept as a table: a power for every sample would cost more than decoding the picture. */
+class Curve {
+public:
+    explicit Curve(double (*function)(double)) {
+        for (int i = 0; i <= kSteps; ++i) mValues[i] = static_cast<float>(function(static_cast<double>(i) / kSteps));
+        mValues[kSteps + 1] = mValues[kSteps];
+    }
+
+    float operator()(float x) const {
+        const float place = (x > 0 ? std::min(x, 1.0f) : 0) * kSteps; // 0 for a NaN
+        const int index = static_cast<int>(place);
+        return mValues[index] + (mValues[index + 1] - mValues[index]) * (place - static_cast<float>(index));
+    }
+
+private:
+    static constexpr int kSteps = 4096;
+    float mValues[kSteps + 2];
+};
+
+/** SMPTE ST 2084, in nits. */
+double DecodePQ(double signal) {
+    constexpr double m1 = 2610.0 / 16384, m2 = 2523.0 / 4096 * 128;
+    constexpr double c1 = 3424.0 / 4096, c2 = 2413.0 / 4096 * 32, c3 = 2392.0 / 4096 * 32;
+    const double power = std::pow(signal, 1 / m2);
+    return 10000 * std::pow(std::max(power - c1, 0.0) / (c2 - c3 * power), 1 / m1);
+}
+
+/** ITU-R BT.2100, the camera's side: scene light from 0 to 1. */
+double DecodeHLG(double signal) {
+    constexpr double a = 0.17883277, b = 1 - 4 * a;
+    const double c = 0.5 - a * std::log(4 * a);
+    return signal <= 0.5 ? signal * signal / 3 : (std::exp((signal - c) / a) + b) / 12;
+}
+
+/** ITU-R BT.709, which BT.2020 shares. */
+double Encode709(double light) { return light < 0.018 ? 4.5 * light : 1.099 * std::pow(light, 0.45) - 0.099; }
+double Decode709(double signal) { return signal < 0.081 ? signal / 4.5 : std::pow((signal + 0.099) / 1.099, 1 / 0.45); }
+
+struct RGB {
+    float red, green, blue;
+};
+
+RGB Multiply(const float* m, const RGB& c) {
+    return {m[0] * c.red + m[1] * c.green + m[2] * c.blue, m[3] * c.red + m[4] * c.green + m[5] * c.blue,
+            m[6] * c.red + m[7] * c.green + m[8] * c.blue};
+}
+
+/** ITU-R BT.2087. */
+constexpr float kRec2020ToRec709[9] = {1.660491f,  -0.587641f, -0.072850f, -0.124550f, 1.132900f,
+                                       -0.008349f, -0.018151f, -0.100579f, 1.118730f};
+constexpr float kSamePrimaries[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+
+template <class GetNits>
+void ConvertRow(float* destination, const float* source, int width, const float* matrix, const float* primaries,
+                GetNits getNits) {
+    static const Curve encode(Encode709);
+    for (const float* end = source + 4 * width; source != end; source += 4, destination += 4) {
+        const float alpha = source[3];
+        const RGB nits = getNits(RGB{source[2], source[1], source[0]});
+        const RGB light = Multiply(primaries, Multiply(matrix, nits));
+        destination[0] = encode(light.blue);
+        destination[1] = encode(light.green);
+        destination[2] = encode(light.red);
+        destination[3] = alpha;
+    }
+}
+
+RGB GetNitsOf709Curve(const RGB& signal) {
+    static const Curve decode([](double value) { return 100 * Decode709(value); });
+    return {decode(signal.red), decode(signal.green), decode(signal.blue)};
+}
+
+} // namespace
+
+PQColorSpace::PQColorSpace(bool, bool) {}
+
+void PQColorSpace::ConvertPixelsToRec709(float* destination, const float* source, int width, bool,
+                                         const float matrix[9]) const {
+    static const Curve decode(DecodePQ);
+    ConvertRow(destination, source, width, matrix, kRec2020ToRec709, [](const RGB& signal) {
+        return RGB{decode(signal.red), decode(signal.green), decode(signal.blue)};
+    });
+}
+
+void HLGColorSpace::ConvertPixelsToRec709(float* destination, const float* source, int width, bool,
+                                          const float matrix[9]) const {
+    static const Curve decode(DecodeHLG);
+    ConvertRow(destination, source, width, matrix, kRec2020ToRec709, [](const RGB& signal) {
+        constexpr float kPeakNits = 1000, kSystemGamma = 1.2f;
+        const RGB scene{decode(signal.red), decode(signal.green), decode(signal.blue)};
+        const float luminance = 0.2627f * scene.red + 0.6780f * scene.green + 0.0593f * scene.blue;
+        const float gain = kPeakNits * std::pow(luminance, kSystemGamma - 1);
+        return RGB{scene.red * gain, scene.green * gain, scene.blue * gain};
+    });
+}
+
+void Rec2020ColorSpace::ConvertPixelsToRec709(float* destination, const float* source, int width, bool,
+                                              const float matrix[9]) const {
+    ConvertRow(destination, source, width, matrix, kRec2020ToRec709, GetNitsOf709Curve);
+}
+
+void Rec2020ColorSpace::ConvertPixelsFromYUVtoRGB(float* destination, const float* source, int width) const {
+    constexpr float kRed = 0.2627f, kBlue = 0.0593f, kGreen = 1 - kRed - kBlue;
+    for (const float* end = source + 4 * width; source != end; source += 4, destination += 4) {
+        const float cr = source[0], cb = source[1], luma = source[2], alpha = source[3];
+        const float red = luma + 2 * (1 - kRed) * cr, blue = luma + 2 * (1 - kBlue) * cb;
+        destination[0] = blue;
+        destination[1] = (luma - kRed * red - kBlue * blue) / kGreen;
+        destination[2] = red;
+        destination[3] = alpha;
+    }
+}
+
+void Rec709ColorSpace::ConvertPixelsToRec709(float* destination, const float* source, int width, bool,
+                                             const float matrix[9]) const {
+    ConvertRow(destination, source, width, matrix, kSamePrimaries, GetNitsOf709Curve);
+}
+
+} // namespace SV
