@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 using namespace zelcore::serialization;
 
 TEST(Json, WritesInOrderAndReadsBackExactly) {

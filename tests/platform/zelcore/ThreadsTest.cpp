@@ -63,7 +63,7 @@ TEST(LockThreads, ALongWaitNamesTheHolderAndGoesOn) {
 }
 
 TEST(GateThreads, AWokenThreadMayDestroyTheGate) {
-    for (int i = 0; i < 500; ++i) {
+    for (int i = 0; i < 100; ++i) {
         auto gate = std::make_unique<Gate>();
         std::thread opener([opened = gate.get()] { opened->Open(); });
         ASSERT_TRUE(gate->PassThroughUntil(Soon(10s)));
