@@ -1,0 +1,54 @@
+#include "Benchmark.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <string_view>
+#include <vector>
+
+namespace benchmark {
+namespace {
+
+struct NamedGroup {
+    std::string_view name;
+    void (*run)();
+};
+
+std::vector<NamedGroup>& GetGroups() {
+    static std::vector<NamedGroup> groups;
+    return groups;
+}
+
+double Measure(const std::function<void()>& work) {
+    using Clock = std::chrono::steady_clock;
+    constexpr int kLeastRuns = 3;
+    constexpr std::chrono::milliseconds kTime(300);
+    const auto end = Clock::now() + kTime;
+    std::chrono::duration<double, std::milli> shortest = std::chrono::hours(1);
+    for (int run = 0; run < kLeastRuns || Clock::now() < end; ++run) {
+        const auto start = Clock::now();
+        work();
+        shortest = std::min<decltype(shortest)>(shortest, Clock::now() - start);
+    }
+    return shortest.count();
+}
+
+} // namespace
+
+Group::Group(const char* name, void (*run)()) { GetGroups().push_back({name, run}); }
+
+void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& ffmpeg) {
+    const double oursMs = Measure(ours), ffmpegMs = Measure(ffmpeg);
+    std::printf("  %-32s %9.2f ms   ffmpeg %9.2f ms   x%.1f\n", what, oursMs, ffmpegMs, ffmpegMs / oursMs);
+}
+
+} // namespace benchmark
+
+int main(int count, char** arguments) {
+    const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
+    for (const auto& group : benchmark::GetGroups()) {
+        if (!wanted.empty() && std::find(wanted.begin(), wanted.end(), group.name) == wanted.end()) continue;
+        std::printf("%s\n", group.name.data());
+        group.run();
+    }
+}

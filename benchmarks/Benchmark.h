@@ -1,0 +1,17 @@
+#pragma once
+
+#include <functional>
+
+namespace benchmark {
+
+/** A group of figures. A file defines one as a static object, and the program runs it when its name is asked for or
+ * when none is. */
+class Group {
+public:
+    Group(const char* name, void (*run)());
+};
+
+/** Prints one row: the shortest of several runs of both, in milliseconds. */
+void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& ffmpeg);
+
+} // namespace benchmark
