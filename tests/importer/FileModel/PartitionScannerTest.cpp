@@ -1,0 +1,121 @@
+#include "FileModel/PartitionScanner.h"
+
+#include "mxf/Partitions.h"
+#include "mxf/testing/MxfTestWriter.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+
+using namespace MSDK::Pro;
+using OffsetMap = Packs::RandomIndexPack::OffsetMap;
+
+namespace {
+
+constexpr uint64_t kLimit = 500 << 20;
+constexpr uint64_t kBlockSize = 1 << 20;
+/// Key, length and the numbers of a partition pack: less than that is no partition yet.
+constexpr uint64_t kPackHeadSize = 16 + 4 + 64;
+
+std::string ReadAll(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+/// What the file's own random index pack says.
+OffsetMap GetPartitions(const std::string& path) {
+    MXFIO::Reader reader(std::make_shared<DataIO::File::FileDataSource>(path), nullptr, 65536);
+    EXPECT_TRUE(reader.loadRIP()) << path;
+    return reader.rip()->offsetIndexedMap();
+}
+
+} // namespace
+
+TEST(PartitionScanner, FollowsAFileWhileItGrows) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "growing.mxf";
+    // Several partitions over many megabytes, and few in less than one.
+    for (const char* clip : {"mpeg2-ntsc.mxf", "opatom-audio.mxf"}) {
+        const std::string bytes = ReadAll(test_support::Clip(clip));
+        const OffsetMap all = GetPartitions(test_support::Clip(clip));
+        std::vector<uint64_t> sizes = {bytes.size() / 3, bytes.size()};
+        for (const auto& [offset, bodySID] : all) sizes.insert(sizes.end(), {offset + 20, offset + kPackHeadSize});
+        std::ranges::sort(sizes);
+
+        PartitionScanner scanner(HSX::FromSystemPath(path));
+        for (const uint64_t size : sizes) {
+            std::ofstream(path, std::ios::binary) << bytes.substr(0, size);
+            scanner.GenerateRIP(kLimit);
+            OffsetMap expected = all;
+            std::erase_if(expected, [&](const auto& entry) { return entry.first + kPackHeadSize > size; });
+            EXPECT_EQ(scanner.BuildRandomIndexPack()->offsetIndexedMap(), expected) << clip << " at " << size;
+        }
+    }
+}
+
+TEST(PartitionScanner, FindsAPackAcrossTheBorderOfTwoBlocks) {
+    using namespace mxf_testing;
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    for (const int64_t shift : {-17, -16, -15, -8, -1, 0, 1}) {
+        MxfFile file(path);
+        file.StartPartition({.kind = PartitionKind::header});
+        const uint64_t packOffset = file.FileOffset();
+        file.StartPartition({.kind = PartitionKind::body, .bodySID = 7});
+        file.Write(Bytes(packOffset + kBlockSize + shift - file.FileOffset()));
+
+        PartitionScanner scanner(HSX::FromSystemPath(path));
+        scanner.GenerateRIP(kLimit);
+        ASSERT_TRUE(scanner.GetLastPartition());
+        EXPECT_EQ(scanner.GetLastPartition()->mThisPartition, packOffset) << shift;
+        EXPECT_EQ(scanner.GetPartitionList().size(), 2u);
+    }
+}
+
+TEST(PartitionScanner, DamagedChainsEnd) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "damaged.mxf";
+    const std::string bytes = ReadAll(test_support::Clip("mpeg2-ntsc.mxf"));
+    const OffsetMap all = GetPartitions(test_support::Clip("mpeg2-ntsc.mxf"));
+    const uint64_t footer = all.rbegin()->first;
+    constexpr size_t kPreviousPartition = 16 + 4 + 16;
+    for (const uint64_t previous : {footer, footer + 1, uint64_t{1}, uint64_t{0}, UINT64_MAX}) {
+        std::string damaged = bytes;
+        for (int i = 0; i < 8; ++i)
+            damaged[footer + kPreviousPartition + i] = static_cast<char>(previous >> (56 - 8 * i));
+        std::ofstream(path, std::ios::binary) << damaged;
+        PartitionScanner scanner(HSX::FromSystemPath(path));
+        scanner.GenerateRIP(kLimit);
+        EXPECT_EQ(scanner.GetPartitionList().size(), previous == 0 ? 2u : 1u) << previous;
+    }
+}
+
+TEST(PartitionScanner, LengthFields) {
+    struct Case {
+        std::vector<uint8_t> bytes;
+        uint32_t size; ///< 0: refused
+        uint64_t length;
+    };
+    const Case cases[] = {
+        {{0x7F}, 1, 0x7F},
+        {{0x83, 0x01, 0x02, 0x03}, 4, 0x010203},
+        {{0x88, 0x7F, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 9, INT64_MAX},
+        {{0x88, 0x80, 0, 0, 0, 0, 0, 0, 0}, 0, 0},
+        {{0x89, 0, 0, 0, 0, 0, 0, 0, 0, 5}, 10, 5},
+        {{0x89, 1, 0, 0, 0, 0, 0, 0, 0, 5}, 0, 0},
+        {{0x80}, 0, 0},
+        {{0x83, 0x01, 0x02}, 0, 0},
+        {{}, 0, 0},
+    };
+    for (const Case& test : cases) {
+        uint32_t size = 0;
+        uint64_t length = 0;
+        EXPECT_EQ(PartitionScanner::DecodeLengthField(test.bytes, size, length), test.size != 0);
+        EXPECT_EQ(size, test.size);
+        EXPECT_EQ(length, test.length);
+    }
+}
