@@ -44,13 +44,30 @@ double DecodeHLG(double signal) {
 double Encode709(double light) { return light < 0.018 ? 4.5 * light : 1.099 * std::pow(light, 0.45) - 0.099; }
 double Decode709(double signal) { return signal < 0.081 ? signal / 4.5 : std::pow((signal + 0.099) / 1.099, 1 / 0.45); }
 
+/** The gain of a display with a system gamma of 1.2 and white at 1000 nits over the light of the scene. */
+double GetHLGGain(double luminance) { return 1000 * std::pow(luminance, 0.2); }
+
+/** White at 100 nits. */
+double DecodeRec709ToNits(double signal) { return 100 * Decode709(signal); }
+
+struct Curves {
+    Curve pq{DecodePQ};
+    Curve hlg{DecodeHLG};
+    Curve hlgGain{GetHLGGain};
+    Curve rec709{DecodeRec709ToNits};
+    Curve encode{Encode709};
+};
+const Curves& GetCurves() {
+    static const Curves curves;
+    return curves;
+}
+
 struct RGB {
     float red, green, blue;
 };
 
-RGB Multiply(const float* m, const RGB& c) {
-    return {m[0] * c.red + m[1] * c.green + m[2] * c.blue, m[3] * c.red + m[4] * c.green + m[5] * c.blue,
-            m[6] * c.red + m[7] * c.green + m[8] * c.blue};
+RGB Decode(const Curve& curve, const RGB& signal) {
+    return {curve(signal.red), curve(signal.green), curve(signal.blue)};
 }
 
 /** ITU-R BT.2087. */
@@ -61,21 +78,20 @@ constexpr float kSamePrimaries[9] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
 template <class GetNits>
 void ConvertRow(float* destination, const float* source, int width, const float* matrix, const float* primaries,
                 GetNits getNits) {
-    static const Curve encode(Encode709);
-    for (const float* end = source + 4 * width; source != end; source += 4, destination += 4) {
+    float m[9];
+    for (int i = 0; i < 9; ++i) {
+        const float *row = primaries + i / 3 * 3, *column = matrix + i % 3;
+        m[i] = row[0] * column[0] + row[1] * column[3] + row[2] * column[6];
+    }
+    const Curve& encode = GetCurves().encode;
+    for (int i = 0; i < width; ++i, source += 4, destination += 4) {
         const float alpha = source[3];
         const RGB nits = getNits(RGB{source[2], source[1], source[0]});
-        const RGB light = Multiply(primaries, Multiply(matrix, nits));
-        destination[0] = encode(light.blue);
-        destination[1] = encode(light.green);
-        destination[2] = encode(light.red);
+        destination[0] = encode(m[6] * nits.red + m[7] * nits.green + m[8] * nits.blue);
+        destination[1] = encode(m[3] * nits.red + m[4] * nits.green + m[5] * nits.blue);
+        destination[2] = encode(m[0] * nits.red + m[1] * nits.green + m[2] * nits.blue);
         destination[3] = alpha;
     }
-}
-
-RGB GetNitsOf709Curve(const RGB& signal) {
-    static const Curve decode([](double value) { return 100 * Decode709(value); });
-    return {decode(signal.red), decode(signal.green), decode(signal.blue)};
 }
 
 } // namespace
@@ -84,27 +100,23 @@ PQColorSpace::PQColorSpace(bool, bool) {}
 
 void PQColorSpace::ConvertPixelsToRec709(float* destination, const float* source, int width, bool,
                                          const float matrix[9]) const {
-    static const Curve decode(DecodePQ);
-    ConvertRow(destination, source, width, matrix, kRec2020ToRec709, [](const RGB& signal) {
-        return RGB{decode(signal.red), decode(signal.green), decode(signal.blue)};
-    });
+    ConvertRow(destination, source, width, matrix, kRec2020ToRec709,
+               [&curve = GetCurves().pq](const RGB& signal) { return Decode(curve, signal); });
 }
 
 void HLGColorSpace::ConvertPixelsToRec709(float* destination, const float* source, int width, bool,
                                           const float matrix[9]) const {
-    static const Curve decode(DecodeHLG);
-    ConvertRow(destination, source, width, matrix, kRec2020ToRec709, [](const RGB& signal) {
-        constexpr float kPeakNits = 1000, kSystemGamma = 1.2f;
-        const RGB scene{decode(signal.red), decode(signal.green), decode(signal.blue)};
-        const float luminance = 0.2627f * scene.red + 0.6780f * scene.green + 0.0593f * scene.blue;
-        const float gain = kPeakNits * std::pow(luminance, kSystemGamma - 1);
+    ConvertRow(destination, source, width, matrix, kRec2020ToRec709, [&curves = GetCurves()](const RGB& signal) {
+        const RGB scene = Decode(curves.hlg, signal);
+        const float gain = curves.hlgGain(0.2627f * scene.red + 0.6780f * scene.green + 0.0593f * scene.blue);
         return RGB{scene.red * gain, scene.green * gain, scene.blue * gain};
     });
 }
 
 void Rec2020ColorSpace::ConvertPixelsToRec709(float* destination, const float* source, int width, bool,
                                               const float matrix[9]) const {
-    ConvertRow(destination, source, width, matrix, kRec2020ToRec709, GetNitsOf709Curve);
+    ConvertRow(destination, source, width, matrix, kRec2020ToRec709,
+               [&curve = GetCurves().rec709](const RGB& signal) { return Decode(curve, signal); });
 }
 
 void Rec2020ColorSpace::ConvertPixelsFromYUVtoRGB(float* destination, const float* source, int width) const {
@@ -121,7 +133,8 @@ void Rec2020ColorSpace::ConvertPixelsFromYUVtoRGB(float* destination, const floa
 
 void Rec709ColorSpace::ConvertPixelsToRec709(float* destination, const float* source, int width, bool,
                                              const float matrix[9]) const {
-    ConvertRow(destination, source, width, matrix, kSamePrimaries, GetNitsOf709Curve);
+    ConvertRow(destination, source, width, matrix, kSamePrimaries,
+               [&curve = GetCurves().rec709](const RGB& signal) { return Decode(curve, signal); });
 }
 
 } // namespace SV
