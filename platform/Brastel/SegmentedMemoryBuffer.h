@@ -18,7 +18,8 @@ public:
     /// Smallest size of a new segment, in bytes. Ignored when not positive.
     void SetBlockSize(int32_t blockSize);
 
-    /// `size` writable bytes in one piece, which count as one unit; null when `size` is negative or memory is short.
+    /// `size` writable bytes in one piece, which count as one unit; null when memory is short, or
+    /// the buffer would hold more than 2 GiB.
     uint8_t* Allocate(int32_t size);
 
     /// Undoes the last Allocate that succeeded, for a unit whose bytes couldn't be read.
@@ -44,6 +45,8 @@ private:
         uint32_t mUsed = 0;
         std::shared_ptr<zelcore::allocator::RecycledMemory> mMemory;
     };
+
+    int64_t CountBytes() const;
 
     int32_t mBlockSize = 0;
     int32_t mCurrentSegment = -1;

@@ -16,10 +16,11 @@ public:
     /// 0 progressive, 1 upper field first, 2 lower field first; 255 when the header has a reserved value.
     int32_t GetInterlaceMode() const { return mInterlaceMode; }
     /// The header names a colour matrix.
-    bool HasColorInfo() const { return mMatrix != kUnspecifiedMatrix; }
+    bool HasColorInfo() const { return mMatrix != 0 && mMatrix != kUnspecifiedMatrix; }
     bool IsRec601() const { return mMatrix == kRec601Matrix; }
 
 private:
+    static constexpr int32_t kNoInterlaceMode = 255;
     static constexpr uint8_t kUnspecifiedMatrix = 2;
     static constexpr uint8_t kRec601Matrix = 6;
 
