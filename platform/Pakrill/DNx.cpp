@@ -12,33 +12,20 @@ enum class Scan { Progressive, Interlaced, Any };
 struct CompressionID {
     int32_t mID;
     Scan mScan;
-    int32_t mFrameBytes;           // 0: counted from the macroblocks
-    int32_t mBytesPer255Blocks;    // macroblocks of 16 x 16 pixels
-    const char16_t* mName;         // none: the number itself
+    int32_t mFrameBytes;        // 0: counted from the macroblocks
+    int32_t mBytesPer255Blocks; // macroblocks of 16 x 16 pixels
+    const char16_t* mName;      // none: the number itself
 };
 
 constexpr Scan P = Scan::Progressive, I = Scan::Interlaced;
 constexpr CompressionID kCompressionIDs[] = {
-    {1235, P, 917504, 0, nullptr},
-    {1237, P, 606208, 0, nullptr},
-    {1238, P, 917504, 0, nullptr},
-    {1241, I, 917504, 0, nullptr},
-    {1242, I, 606208, 0, nullptr},
-    {1243, I, 917504, 0, nullptr},
-    {1244, I, 606208, 0, nullptr},
-    {1250, P, 458752, 0, nullptr},
-    {1251, P, 458752, 0, nullptr},
-    {1252, P, 303104, 0, nullptr},
-    {1253, P, 188416, 0, nullptr},
-    {1256, P, 1835008, 0, nullptr},
-    {1258, P, 212992, 0, nullptr},
-    {1259, P, 417792, 0, nullptr},
-    {1260, I, 835584, 0, nullptr},
-    {1270, Scan::Any, 0, 57344, u"444"},
-    {1271, Scan::Any, 0, 28672, u"HQX"},
-    {1272, Scan::Any, 0, 28672, u"HQ"},
-    {1273, Scan::Any, 0, 18944, u"SQ"},
-    {1274, Scan::Any, 0, 5888, u"LB"},
+    {1235, P, 917504, 0, nullptr},       {1237, P, 606208, 0, nullptr},       {1238, P, 917504, 0, nullptr},
+    {1241, I, 917504, 0, nullptr},       {1242, I, 606208, 0, nullptr},       {1243, I, 917504, 0, nullptr},
+    {1244, I, 606208, 0, nullptr},       {1250, P, 458752, 0, nullptr},       {1251, P, 458752, 0, nullptr},
+    {1252, P, 303104, 0, nullptr},       {1253, P, 188416, 0, nullptr},       {1256, P, 1835008, 0, nullptr},
+    {1258, P, 212992, 0, nullptr},       {1259, P, 417792, 0, nullptr},       {1260, I, 835584, 0, nullptr},
+    {1270, Scan::Any, 0, 57344, u"444"}, {1271, Scan::Any, 0, 28672, u"HQX"}, {1272, Scan::Any, 0, 28672, u"HQ"},
+    {1273, Scan::Any, 0, 18944, u"SQ"},  {1274, Scan::Any, 0, 5888, u"LB"},
 };
 
 constexpr int64_t kFrameGranularity = 4096;
@@ -84,8 +71,8 @@ bool GetCompressionIDName(int32_t id, std::u16string& name) {
     return true;
 }
 
-void GetFieldTypeAndConsistencyInfo(int32_t id, bool interlaced, uint8_t fieldByte, char& fieldType,
-                                    bool& inconsistent, bool& flag) {
+void GetFieldTypeAndConsistencyInfo(int32_t id, bool interlaced, uint8_t fieldByte, char& fieldType, bool& inconsistent,
+                                    bool& flag) {
     const CompressionID* entry = Find(id);
     const bool isFixed = entry && entry->mScan != Scan::Any;
     const bool isInterlaced = isFixed ? entry->mScan == Scan::Interlaced : interlaced;

@@ -5,9 +5,7 @@
 namespace Pakrill {
 namespace {
 
-bool IsSwitchedOn(const char* name) {
-    return zelcore::debug::DebugDatabase::Instance().GetEntry(name, "false") == "true";
-}
+bool IsSwitchedOn(const char* name) { return zelcore::debug::DebugDatabase::Instance().GetFlag(name); }
 
 } // namespace
 
