@@ -2,27 +2,15 @@
 
 #include "Quorbit/Quorbit.h"
 #include "Sorvane/Sorvane.h"
+#include "host/FfmpegObjects.h"
 #include "zelmediatypes/PixelFormat.h"
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libswscale/swscale.h>
-}
-
 #include <cstring>
-#include <memory>
 
 namespace SV {
 namespace {
 
-struct Free {
-    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-    void operator()(SwsContext* context) const { sws_freeContext(context); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Free>;
+using ffmpeg::Owned;
 
 Owned<AVFrame> Decode(const void* bytes, uint32_t size) {
     const Owned<AVCodecContext> context(avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_DVVIDEO)));

@@ -4,20 +4,11 @@
 #include "OutputFile.h"
 #include "Quorbit/Quorbit.h"
 #include "Sorvane/Sorvane.h"
+#include "host/FfmpegObjects.h"
 
 #include <stdexcept>
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-}
-
 namespace {
-
-struct Free {
-    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-};
 
 void CheckEncoder(bool succeeded) {
     if (!succeeded) throw std::runtime_error("the PNG encoder failed");
@@ -42,9 +33,9 @@ PlainPicture ToPlainPicture(QPixHandle handle) {
 void WritePNG(const PlainPicture& picture, const std::string& path) {
     const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_PNG);
     CheckEncoder(codec);
-    const std::unique_ptr<AVCodecContext, Free> context(avcodec_alloc_context3(codec));
-    const std::unique_ptr<AVFrame, Free> frame(av_frame_alloc());
-    const std::unique_ptr<AVPacket, Free> packet(av_packet_alloc());
+    const ffmpeg::Owned<AVCodecContext> context(avcodec_alloc_context3(codec));
+    const ffmpeg::Owned<AVFrame> frame(av_frame_alloc());
+    const ffmpeg::Owned<AVPacket> packet(av_packet_alloc());
     CheckEncoder(context && frame && packet);
 
     context->time_base = {1, 1};
