@@ -1,6 +1,7 @@
 #include "mxf/MetadataSets.h"
 
 #include <algorithm>
+#include <set>
 
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
@@ -29,8 +30,6 @@ PartitionDictionary::PartitionDictionary(std::shared_ptr<const MetaMetadata::Dic
 // Sets from items
 
 namespace {
-
-constexpr size_t kTagCount = 1 << 16;
 
 /// Null when the references have another size than theirs.
 std::unique_ptr<Element> makeReferences(const Types::Collection& collection, int type) {
@@ -94,11 +93,10 @@ void MetadataSet::load(KLV::Packet& packet, const PartitionDictionary& dictionar
     KLV::Value& value = packet.value();
     value.rewind();
     // A tag stands once in a set. Only the first counts, so that millions of empty items cost nothing.
-    std::vector<bool> seen(kTagCount);
+    std::set<uint16_t> seen;
     while (!value.endOfStream()) {
         KLV::LocalElement item(value);
-        if (seen[item.tag().value()]) continue;
-        seen[item.tag().value()] = true;
+        if (!seen.insert(item.tag().value()).second) continue;
         const auto definition = findDefinition(item.tag(), dictionary, mDefinition.get());
         if (!definition)
             mUnknownItems.emplace_back(item.tag(), Types::Unknown(item.value()));

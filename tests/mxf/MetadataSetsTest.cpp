@@ -167,10 +167,10 @@ TEST(MetadataSets, DamageEndsInExceptions) {
         } catch (const Exceptions::BaseException&) {
         }
     };
-    for (size_t size = 0; size < header.size(); size += 3) load(Bytes(header.begin(), header.begin() + size));
+    for (size_t size = 0; size < header.size(); ++size) load(Bytes(header.begin(), header.begin() + size));
 
     std::mt19937 random(1);
-    for (int round = 0; round < 2000; ++round) {
+    for (int round = 0; round < 1000; ++round) {
         Bytes damaged = header;
         for (int changes = 1 + round % 8; changes > 0; --changes) damaged[random() % damaged.size()] = random();
         load(damaged);

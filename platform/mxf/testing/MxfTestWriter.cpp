@@ -353,7 +353,8 @@ const Bytes& ValueOf(const std::vector<Bytes>& values, uint32_t editUnit) {
 }
 
 std::vector<PackagePlan> PlanOP1a(const std::vector<SoundTrack>& sound, const ClipOptions& options) {
-    PackagePlan package{kPictureBody, {PlanPicture(options, container::kAVCFrames)}};
+    PackagePlan package{kPictureBody, {}};
+    if (!options.pictureDescriptor.empty()) package.tracks.push_back(PlanPicture(options, container::kAVCFrames));
     for (uint32_t i = 0; i < sound.size(); ++i)
         package.tracks.push_back(PlanSound(sound[i], i, static_cast<uint32_t>(sound.size()), Wrapping::frame));
     if (!options.anc.empty()) package.tracks.push_back(PlanData(kAncKey, kAncContainer, "ANCPacketsDescriptor"));
@@ -388,7 +389,17 @@ OP1aWriter::OP1aWriter(const std::filesystem::path& path, std::vector<SoundTrack
 }
 
 void OP1aWriter::Append(std::span<const AccessUnit> pictures) {
+    if (pictures.empty()) return;
     AddPictures(mEntries, mEditUnits, pictures);
+    if (mEditUnits == 0) {
+        std::vector<uint32_t> sliceOffsets;
+        const uint32_t size = Measure(MakeEditUnit(pictures.back()), mDeltas, sliceOffsets);
+        if (mOptions.index == IndexPlace::header) {
+            mEditUnitByteCount = size;
+            mFile.WriteIndex(Index(0, 0));
+        }
+        if (!mOptions.essenceInHeaderPartition) StartBody();
+    }
     for (const AccessUnit& picture : pictures) AppendEditUnit(picture);
 }
 
@@ -396,7 +407,8 @@ std::vector<OP1aWriter::Element> OP1aWriter::MakeEditUnit(const AccessUnit& pict
     const bool isVariable = mOptions.index != IndexPlace::header;
     std::vector<Element> elements;
     if (mOptions.systemItem) elements.push_back({SystemPack(mEditUnits), false, false});
-    elements.push_back({Packet(mOptions.pictureKey, picture.bytes, mOptions.lengthFieldSize), isVariable, true});
+    if (!mOptions.pictureDescriptor.empty())
+        elements.push_back({Packet(mOptions.pictureKey, picture.bytes, mOptions.lengthFieldSize), isVariable, true});
     if (mOptions.behindPicture) elements.push_back({mOptions.behindPicture(mEditUnits), isVariable, false});
     for (uint32_t i = 0; i < mSound.size(); ++i) {
         const KLV::Key key = SoundKey(mSound[i], i, static_cast<uint32_t>(mSound.size()), Wrapping::frame);
@@ -410,31 +422,29 @@ std::vector<OP1aWriter::Element> OP1aWriter::MakeEditUnit(const AccessUnit& pict
     return elements;
 }
 
-void OP1aWriter::AppendEditUnit(const AccessUnit& picture) {
-    const std::vector<Element> elements = MakeEditUnit(picture);
-    IndexEntry& entry = mEntries[mEditUnits];
-    std::vector<DeltaEntry> deltas;
+uint32_t OP1aWriter::Measure(const std::vector<Element>& elements, std::vector<DeltaEntry>& deltas,
+                             std::vector<uint32_t>& sliceOffsets) const {
     uint32_t offset = 0, sliceStart = 0;
     bool startsSlice = false; // behind every element of variable size
     for (const Element& element : elements) {
-        if (startsSlice) entry.sliceOffsets.push_back(sliceStart = offset);
-        const auto slice = static_cast<uint8_t>(entry.sliceOffsets.size());
-        deltas.push_back({static_cast<int8_t>(element.isReordered ? -1 : 0), slice, offset - sliceStart});
+        if (startsSlice) sliceOffsets.push_back(sliceStart = offset);
+        deltas.push_back({static_cast<int8_t>(element.isReordered ? -1 : 0), static_cast<uint8_t>(sliceOffsets.size()),
+                          offset - sliceStart});
         offset += static_cast<uint32_t>(mFile.SizeInFile(element.packet.size()));
         startsSlice = element.isVariable;
     }
+    return offset;
+}
 
-    const bool isFirst = mEditUnits == 0;
-    if (isFirst) mDeltas = deltas;
-    if (mOptions.index == IndexPlace::header) {
-        if (isFirst) {
-            mEditUnitByteCount = offset;
-            WriteIndex();
-        }
-        if (offset != mEditUnitByteCount) throw std::invalid_argument("edit units of different sizes need entries");
-    }
-    const bool isFull = mOptions.editUnitsPerPartition && mEditUnitsInPartition == mOptions.editUnitsPerPartition;
-    if (isFull || (isFirst && !mOptions.essenceInHeaderPartition)) StartBody();
+void OP1aWriter::AppendEditUnit(const AccessUnit& picture) {
+    if (mOptions.editUnitsPerPartition && mEditUnitsInPartition == mOptions.editUnitsPerPartition) StartBody();
+    const std::vector<Element> elements = MakeEditUnit(picture);
+    std::vector<DeltaEntry> deltas;
+    IndexEntry& entry = mEntries[mEditUnits];
+    const uint32_t size = Measure(elements, deltas, entry.sliceOffsets);
+    const bool isLongFirst = mEditUnits == 0 && size == mEditUnitByteCount + 512;
+    if (mEditUnitByteCount && size != mEditUnitByteCount && !isLongFirst)
+        throw std::invalid_argument("edit units of different sizes need entries");
 
     entry.streamOffset = mFile.StreamOffset();
     for (const Element& element : elements) mFile.Write(element.packet);
@@ -449,22 +459,26 @@ void OP1aWriter::StartBody() {
     mEditUnitsInPartition = 0;
 }
 
+IndexSegment OP1aWriter::Index(uint32_t first, uint32_t count) const {
+    IndexSegment segment{.editRate = mOptions.editRate,
+                         .start = first,
+                         .duration = count,
+                         .editUnitByteCount = mEditUnitByteCount,
+                         .indexSID = kIndexSID,
+                         .bodySID = kPictureBody,
+                         .deltas = mDeltas};
+    if (!mEditUnitByteCount) segment.entries.assign(mEntries.begin() + first, mEntries.begin() + first + count);
+    return segment;
+}
+
 void OP1aWriter::WriteIndex() {
-    const auto first = mEntries.begin() + mIndexedEditUnits, end = mEntries.begin() + mEditUnits;
-    mFile.WriteIndex({.editRate = mOptions.editRate,
-                      .start = mIndexedEditUnits,
-                      .duration = end - first,
-                      .editUnitByteCount = mEditUnitByteCount,
-                      .indexSID = kIndexSID,
-                      .bodySID = kPictureBody,
-                      .deltas = mDeltas,
-                      .entries = std::vector<IndexEntry>(first, end)});
+    mFile.WriteIndex(Index(mIndexedEditUnits, mEditUnits - mIndexedEditUnits));
     mIndexedEditUnits = mEditUnits;
 }
 
 void OP1aWriter::Finish() {
-    const bool isConstant = mOptions.index == IndexPlace::header;
-    const bool hasIndex = mOptions.index != IndexPlace::none && !isConstant && mIndexedEditUnits < mEditUnits;
+    const bool isPending = mOptions.index == IndexPlace::following || mOptions.index == IndexPlace::footer;
+    const bool hasIndex = isPending && mIndexedEditUnits < mEditUnits;
     mFile.StartPartition({.kind = PartitionKind::footer, .indexSID = hasIndex ? kIndexSID : 0});
     if (hasIndex) WriteIndex();
     mFile.Finish();

@@ -31,7 +31,19 @@
  *      clip.Append(pictures);
  *      clip.Finish();
  *
- *  A broken one is cut with `std::filesystem::resize_file`. What no recipe can do is composed with `MxfFile`. */
+ *  A broken one is cut with `std::filesystem::resize_file`. Partitions of other kinds, or an index that lies elsewhere,
+ *  come between the calls:
+ *
+ *      OP1aWriter clip(path, sound, {.index = IndexPlace::none});
+ *      clip.Append(pictures);
+ *      clip.File().StartPartition({.kind = PartitionKind::genericStream, .bodySID = 7});
+ *      clip.File().Write(Packet(key, document));
+ *      clip.File().StartPartition({.kind = PartitionKind::footer, .indexSID = 129});
+ *      clip.File().WriteIndex(clip.Index(0, 10));
+ *      clip.File().WriteIndex(clip.Index(20, 5));
+ *      clip.File().Finish();
+ *
+ *  What is left is composed from its parts with `MxfFile`. */
 namespace mxf_testing {
 
 /** One stored picture. Plain bytes are a picture that stands alone. */
@@ -95,7 +107,9 @@ inline constexpr UniversalLabel kUncompressedFrames{"06.0e.2b.34.04.01.01.01.0d.
 enum class IndexPlace {
     following, ///< each segment in the partition after its essence, the last in the footer
     footer,    ///< all in the footer
-    header,    ///< a constant size for all edit units, in the header partition
+    /** A constant size for all edit units, in the header partition. The first picture may be 512 bytes longer than the
+     *  others, as some makers write it. */
+    header,
     none,
 };
 
@@ -103,6 +117,7 @@ struct ClipOptions {
     // Picture
     UniversalLabel pictureCoding = coding::kAVCHigh;
     UniversalLabel pictureContainer{}; ///< empty: AVC, as the recipe wraps it
+    /// Empty: no picture track. The pictures of `WriteOP1a` then only count the edit units.
     std::string pictureDescriptor = "CDCIEssenceDescriptor";
     Types::Rational editRate{25, 1};
     uint32_t width = 1920;
@@ -146,6 +161,8 @@ public:
     void Append(std::span<const AccessUnit> pictures);
     /// Writes the last index entries and the footer partition, and the durations into the header.
     void Finish();
+    /// The index of some edit units.
+    IndexSegment Index(uint32_t first, uint32_t count) const;
     MxfFile& File() { return mFile; }
 
 private:
@@ -156,6 +173,9 @@ private:
     };
 
     std::vector<Element> MakeEditUnit(const AccessUnit& picture) const;
+    /// Where the elements lie in their edit unit, whose size is returned.
+    uint32_t Measure(const std::vector<Element>& elements, std::vector<DeltaEntry>& deltas,
+                     std::vector<uint32_t>& sliceOffsets) const;
     void AppendEditUnit(const AccessUnit& picture);
     void StartBody();
     void WriteIndex();

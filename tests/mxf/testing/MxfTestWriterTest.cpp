@@ -75,6 +75,14 @@ TEST(MxfTestWriter, MakesFilesThatFfmpegReadsPacketForPacket) {
         write();
         EXPECT_EQ(ReadFfmpegStream(path, kAll).packets, packets);
     }
+
+    packets = ReadFfmpegStream(test_support::Clip("dnxhd.mxf"), kAll).packets;
+    WriteOP1a(path, {packets.begin(), packets.end()}, sound,
+              {.pictureCoding = coding::kDNxHD,
+               .pictureContainer = container::kVC3Frames,
+               .index = IndexPlace::header,
+               .essenceInHeaderPartition = true});
+    EXPECT_EQ(ReadFfmpegStream(path, kAll).packets, packets) << "constant size";
 }
 
 // ffprobe derives the presentation times of an MXF file from the temporal offsets of its index.
