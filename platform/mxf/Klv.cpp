@@ -88,7 +88,8 @@ Value::Value(DataIO::BoundedDataSource& source, uint64_t length, std::shared_ptr
       mSeekable(dynamic_cast<DataIO::RandomAccessible*>(&source)),
       mStart(source.absoluteOffset()),
       mLength(length) {
-    if (length >= kLengthLimit) throw Exceptions::InvalidLength("a value is larger than any file");
+    if (mStart >= kLengthLimit || length >= kLengthLimit - mStart)
+        throw Exceptions::InvalidLength("a value is larger than any file");
 }
 
 void Value::moveTo(uint64_t position) {

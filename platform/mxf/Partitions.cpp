@@ -45,7 +45,7 @@ Partition::Partition(Reader& reader, uint64_t offset, KLV::Packet& pack)
 }
 
 void Partition::rewind() {
-    mIndexCursor = mIndexOffset;
+    mIndexCursor.reset();
     mBodyCursor = mBodyOffset;
 }
 
@@ -61,19 +61,20 @@ std::unique_ptr<KLV::Packet> Partition::nextBodyKLV(uint64_t) {
     return std::make_unique<KLV::Packet>(header->key, header->lengthFieldSize, header->valueLength, mReader.mSource);
 }
 
-std::unique_ptr<KLV::Packet> Partition::nextIndexTableSegmentsKLV() {
-    while (mIndexCursor < mBodyOffset) {
-        const auto header = mReader.headerAt(mIndexCursor);
+std::unique_ptr<KLV::Packet> Partition::nextIndexTableSegmentsKLV(std::optional<uint64_t>& cursor) {
+    uint64_t next = cursor.value_or(mIndexOffset);
+    while (next < mBodyOffset) {
+        const auto header = mReader.headerAt(next);
         if (!header) return nullptr;
         const uint64_t end = mReader.mSource->absoluteOffset() + header->valueLength;
         if (!KLV::isFill(header->key)) {
             if (!IndexTables::isIndexTableSegment(header->key) || end > mBodyOffset)
                 throw Exceptions::InvalidFormat("the index of a partition holds something else");
-            mIndexCursor = end;
+            cursor = end;
             return std::make_unique<KLV::Packet>(header->key, header->lengthFieldSize, header->valueLength,
                                                  mReader.mSource);
         }
-        mIndexCursor = end;
+        next = end;
     }
     return nullptr;
 }
@@ -103,10 +104,8 @@ Reader::Reader(std::shared_ptr<DataIO::RandomAccessDataSource> source,
 
 Reader::~Reader() = default;
 
-/** The header of the packet at this offset, the source then standing at its value. None where the data end and where a
- *  writer has only reserved space, filled with zeros. */
 std::optional<KLV::Header> Reader::headerAt(uint64_t offset) {
-    mSource->seek(offset);
+    if (!goTo(offset)) return std::nullopt;
     try {
         return KLV::readHeader(*mSource);
     } catch (const Exceptions::NotEnoughData&) {
@@ -117,10 +116,15 @@ std::optional<KLV::Header> Reader::headerAt(uint64_t offset) {
     }
 }
 
+/// False for a place that the file does not have: damaged files name many.
+bool Reader::goTo(uint64_t offset) {
+    mSource->seek(offset);
+    return mSource->absoluteOffset() == offset && !mSource->endOfStream();
+}
+
 bool Reader::keyStandsAt(uint64_t offset, const KLV::Key& key) {
     uint8_t bytes[KLV::Key::kSize];
-    mSource->seek(offset);
-    return mSource->read(bytes, sizeof bytes) == sizeof bytes && KLV::Key(bytes) == key;
+    return goTo(offset) && mSource->read(bytes, sizeof bytes) == sizeof bytes && KLV::Key(bytes) == key;
 }
 
 Partition* Reader::partitionAt(uint64_t offset) {
@@ -300,19 +304,19 @@ uint64_t Reader::walkBody(uint64_t& cursor, uint64_t unitSize) {
 
 /// What the partition's first index-table segment says of this body; 0 when its edit units differ in size.
 uint64_t Reader::constantUnitSize(Partition& partition, uint32_t bodySID) {
-    const uint64_t cursor = std::exchange(partition.mIndexCursor, partition.mIndexOffset);
-    uint64_t size = 0;
+    std::optional<uint64_t> cursor;
     try {
-        if (const auto packet = partition.nextIndexTableSegmentsKLV()) {
+        if (const auto packet = partition.nextIndexTableSegmentsKLV(cursor)) {
             const IndexTables::IndexTableSegment segment(*packet);
             if (segment.bodySID() && *segment.bodySID() == bodySID && segment.editUnitByteCount())
-                size = *segment.editUnitByteCount();
+                return *segment.editUnitByteCount();
         }
+    } catch (const Exceptions::IOError&) {
+        throw;
     } catch (const Exceptions::BaseException&) {
         // An index that cannot be read only costs the leaps.
     }
-    partition.mIndexCursor = cursor;
-    return size;
+    return 0;
 }
 
 bool Reader::loadRIP() {

@@ -42,7 +42,9 @@ public:
 
     /** The next index-table segment, null behind the last. Throws `InvalidFormat` when something else stands between
      *  them or a packet crosses the end of the index. */
-    std::unique_ptr<KLV::Packet> nextIndexTableSegmentsKLV();
+    std::unique_ptr<KLV::Packet> nextIndexTableSegmentsKLV() { return nextIndexTableSegmentsKLV(mIndexCursor); }
+    /// The same with a cursor of the caller's own, which begins empty.
+    std::unique_ptr<KLV::Packet> nextIndexTableSegmentsKLV(std::optional<uint64_t>& cursor);
 
     /** For callers that read the index packet by packet from the reader's `klvReader`: whether that source has reached
      *  the body, the next partition or the random index pack. */
@@ -65,7 +67,7 @@ private:
     uint64_t mMetadataOffset;
     uint64_t mIndexOffset;
     uint64_t mBodyOffset;
-    uint64_t mIndexCursor;
+    std::optional<uint64_t> mIndexCursor; // empty: at the start
     uint64_t mBodyCursor;
 };
 
@@ -104,13 +106,21 @@ public:
     /// The loaded pack, with offsets of the file; null before `loadRIP` answered true.
     const Packs::RandomIndexPack* rip() const { return mRIP.get(); }
 
+    /// Whether all partitions can be found without a walk over the essence.
+    bool hasPartitionList() { return mRIP || findPartitionsFromFooter(); }
+
     /// Reads packets from the reader's own source, wherever that stands.
     KLV::Reader& klvReader() { return mKLVReader; }
     const std::shared_ptr<DataIO::RandomAccessDataSource>& dataSource() const { return mSource; }
 
-protected:
+    /** The header of the packet at this place of the file; the source then stands at its value. None where the data end
+     *  and where a writer has only reserved space, filled with zeros. Throws `InvalidFormat` for anything else. */
+    std::optional<KLV::Header> headerAt(uint64_t offset);
+    bool keyStandsAt(uint64_t offset, const KLV::Key& key);
     /// The partition whose pack stands at this place of the file.
     Partition* partitionAt(uint64_t offset);
+
+protected:
     /// The last one in the file's last bytes.
     Partition* searchBackwards(uint64_t searchBytes);
     /// The footer that the header partition names now: the file may have been finished since it was opened.
@@ -127,8 +137,7 @@ private:
         uint64_t found = 0;
     };
 
-    std::optional<KLV::Header> headerAt(uint64_t offset);
-    bool keyStandsAt(uint64_t offset, const KLV::Key& key);
+    bool goTo(uint64_t offset);
     bool findPartitionsFromFooter();
     Partition* walkToNextPartition(const Partition& after);
     uint64_t walkBody(uint64_t& cursor, uint64_t unitSize);

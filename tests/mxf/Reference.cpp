@@ -62,9 +62,11 @@ Structure StructureOf(const std::string& path) {
 Essence EssenceOf(const std::string& path) {
     const Input input = Open(path);
     Essence essence;
-    for (unsigned i = 0; i < input->nb_streams; ++i)
-        essence.streams.push_back({input->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO,
-                                   static_cast<uint32_t>(input->streams[i]->id)});
+    for (unsigned i = 0; i < input->nb_streams; ++i) {
+        const AVStream& stream = *input->streams[i];
+        essence.streams.push_back({stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO, static_cast<uint32_t>(stream.id),
+                                   stream.time_base.den, stream.time_base.num});
+    }
     const std::unique_ptr<AVPacket, void (*)(AVPacket*)> packet(av_packet_alloc(),
                                                                 [](AVPacket* p) { av_packet_free(&p); });
     while (av_read_frame(input.get(), packet.get()) >= 0) {

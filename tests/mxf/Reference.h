@@ -41,6 +41,8 @@ struct Essence {
     struct Stream {
         bool video;
         uint32_t trackID;
+        int32_t rateNumerator;
+        int32_t rateDenominator;
     };
     std::vector<Stream> streams;
     std::vector<EssencePacket> packets; // in file order

@@ -1,0 +1,195 @@
+#include "mxf/EditUnits.h"
+
+#include "mxf/EssenceReaders.h"
+#include "mxf/Exceptions.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace MSDK::Pro::MXFIO {
+
+namespace {
+
+uint64_t startOf(const IndexTables::IndexTableSegment& segment) {
+    return segment.indexStartPosition() ? segment.indexStartPosition()->value() : 0;
+}
+
+} // namespace
+
+EditUnits::EditUnits(std::shared_ptr<Reader> reader, uint32_t bodySID, uint32_t indexSID,
+                     std::shared_ptr<ContentStorageProfile> profile)
+    : mReader(std::move(reader)),
+      mBodySID(bodySID),
+      mIndexSID(indexSID),
+      mProfile(std::move(profile)),
+      mIndex(indexSID, bodySID) {
+    if (!mReader->rip()) mReader->loadRIP();
+    mHasPartitionList = mReader->hasPartitionList();
+    Partition* const header = mReader->headerPartition();
+    if (!header || bodySID == 0) return;
+    Partition* const first = header->pack().bodySID() == bodySID ? header : mReader->nextPartition(*header, bodySID);
+    if (first) mBodies.push_back(first);
+}
+
+void EditUnits::readIndexOf(Partition& partition) {
+    if (partition.pack().indexByteCount() == 0 || !mIndexesRead.insert(&partition).second) return;
+    try {
+        std::optional<uint64_t> cursor;
+        while (const auto packet = partition.nextIndexTableSegmentsKLV(cursor)) {
+            auto segment = std::make_unique<IndexTables::IndexTableSegment>(*packet);
+            const bool isOurs = segment->bodySID() ? *segment->bodySID() == mBodySID
+                                                   : segment->indexSID() && *segment->indexSID() == mIndexSID;
+            if (isOurs) mIndex.add(std::move(segment), false);
+        }
+    } catch (const Exceptions::IOError&) {
+        throw;
+    } catch (const Exceptions::BaseException&) {
+        // What the index does not tell, the walk finds.
+    }
+}
+
+const IndexTables::IndexTableSegment* EditUnits::segmentOf(uint64_t unit) {
+    for (;;) {
+        if (const auto* segment = mIndex.find(static_cast<int64_t>(unit))) return segment;
+        // Without a list the next partition costs a walk, which then finds the unit as well.
+        Partition* const next = !mLastIndexPartition ? mReader->headerPartition()
+                                : mHasPartitionList  ? mReader->nextPartition(*mLastIndexPartition)
+                                                     : nullptr;
+        if (!next) return nullptr;
+        readIndexOf(*next);
+        mLastIndexPartition = next;
+    }
+}
+
+std::optional<Templates::Rational<int32_t>> EditUnits::indexRate() {
+    segmentOf(0);
+    const auto* const segment = mIndex.first();
+    if (!segment || !segment->indexEditRate()) return std::nullopt;
+    return Templates::Rational<int32_t>(*segment->indexEditRate());
+}
+
+std::optional<EditUnits::IndexedUnit> EditUnits::indexed(uint64_t unit) {
+    const auto* const segment = segmentOf(unit);
+    if (!segment) return std::nullopt;
+    if (const uint64_t size = segment->editUnitByteCount() ? segment->editUnitByteCount()->value() : 0; size != 0)
+        return unit > INT64_MAX / size ? std::nullopt : std::optional(IndexedUnit{unit * size, size, nullptr});
+
+    const uint64_t start = startOf(*segment);
+    const uint64_t duration = segment->indexDuration()->value();
+    // Some writers give each field an entry.
+    const uint64_t entriesPerUnit = std::max<uint64_t>(segment->indexEntryCount() / duration, 1);
+    const uint64_t i = (unit - start) * entriesPerUnit;
+    if (i >= segment->indexEntryCount()) return std::nullopt;
+    const IndexTables::IndexEntry& entry = segment->indexEntry(i);
+    uint64_t size = 0;
+    if (i + entriesPerUnit < segment->indexEntryCount()) {
+        const uint64_t next = segment->indexEntry(i + entriesPerUnit).streamOffset();
+        size = next > entry.streamOffset() ? next - entry.streamOffset() : 0;
+    }
+    return IndexedUnit{entry.streamOffset(), size, &entry};
+}
+
+/// In the file; none when the body ends before.
+std::optional<uint64_t> EditUnits::placeOf(const IndexedUnit& unit) {
+    if (mBodies.empty()) return std::nullopt;
+    const auto startsBehind = [&](const Partition* body) { return body->pack().bodyOffset() > unit.streamOffset; };
+    while (!startsBehind(mBodies.back())) {
+        Partition* const next = mReader->nextPartition(*mBodies.back(), mBodySID);
+        if (!next) break;
+        mBodies.push_back(next);
+    }
+    const auto holder = std::ranges::find_if(mBodies.rbegin(), mBodies.rend(), std::not_fn(startsBehind));
+    if (holder == mBodies.rend()) return std::nullopt;
+    const uint64_t offset = (*holder)->bodyAbsoluteOffset() + (unit.streamOffset - (*holder)->pack().bodyOffset());
+    // Units of one size have no last entry: the next partition tells where they end.
+    const Partition* const behind = unit.entry ? nullptr : mReader->nextPartition(**holder);
+    if (behind && offset >= behind->partitionAbsoluteOffset()) return std::nullopt;
+    return offset;
+}
+
+std::optional<EditUnits::Place> EditUnits::find(uint64_t unit) {
+    if (const auto known = indexed(unit)) {
+        const auto offset = placeOf(*known);
+        return offset ? std::optional(Place{*offset, known->entry}) : std::nullopt;
+    }
+    const auto offset = walkTo(unit);
+    return offset ? std::optional(Place{*offset}) : std::nullopt;
+}
+
+std::optional<EditUnits::Element> EditUnits::firstElement() {
+    return mBodies.empty() ? std::nullopt : elementAt(mBodies.front()->bodyAbsoluteOffset());
+}
+
+std::optional<EditUnits::Element> EditUnits::elementAt(uint64_t offset) {
+    while (const auto header = mReader->headerAt(offset)) {
+        if (Packs::isRandomIndexPack(header->key)) break;
+        if (Packs::isPartitionPack(header->key)) {
+            Partition* next = mReader->partitionAt(offset);
+            if (next) readIndexOf(*next);
+            if (next && next->pack().bodySID() != mBodySID) next = mReader->nextPartition(*next, mBodySID);
+            if (!next || next->bodyAbsoluteOffset() <= offset) break;
+            readIndexOf(*next);
+            offset = next->bodyAbsoluteOffset();
+            continue;
+        }
+        const Element element{*header, offset, mReader->dataSource()->remaining()};
+        if (!KLV::isFill(header->key)) return element;
+        offset = element.end();
+    }
+    return std::nullopt;
+}
+
+bool EditUnits::isClipWrapped(const Element& element) {
+    const auto unit = indexed(0);
+    return unit && unit->size != 0 && element.header.valueLength > unit->size;
+}
+
+std::optional<uint64_t> EditUnits::nextUnitBehind(uint64_t offset) {
+    const auto first = elementAt(offset);
+    if (!first) return std::nullopt;
+    auto next = elementAt(first->end());
+    while (next && next->header.key != first->header.key) next = elementAt(next->end());
+    return next ? std::optional(next->offset) : std::nullopt;
+}
+
+/// Begins at the last unit that the index knows.
+bool EditUnits::startWalk() {
+    if (!mWalked.empty()) return true;
+    const auto* const last = mIndex.last();
+    if (last && last->indexEntryCount() != 0) {
+        mFirstWalked = startOf(*last) + last->indexDuration()->value() - 1;
+        const auto known = indexed(mFirstWalked);
+        if (const auto offset = known ? placeOf(*known) : std::nullopt) mWalked.push_back(*offset);
+    } else if (const auto first = firstElement()) {
+        mWalked.push_back(first->offset);
+    }
+    return !mWalked.empty();
+}
+
+/// What the profile knows of the size of all units; 0 when nothing.
+uint64_t EditUnits::constantSize() const {
+    uint64_t size = 0;
+    bool isConstant = false;
+    if (!mProfile) return 0;
+    if (mProfile->editUnitByteCount(mBodySID, &size) == ContentStorageProfile::known) return size;
+    if (mProfile->constantEditUnitSize(mBodySID, &isConstant) != ContentStorageProfile::known || !isConstant) return 0;
+    return mWalked.size() > 1 ? mWalked[1] - mWalked[0] : 0;
+}
+
+std::optional<uint64_t> EditUnits::walkTo(uint64_t unit) {
+    if (!startWalk() || unit < mFirstWalked) return std::nullopt;
+    while (unit - mFirstWalked >= mWalked.size()) {
+        const uint64_t ahead = unit - mFirstWalked - (mWalked.size() - 1);
+        if (const uint64_t size = constantSize(); size != 0 && ahead < INT64_MAX / size) {
+            const auto last = mReader->headerAt(mWalked.back());
+            const uint64_t offset = mWalked.back() + ahead * size;
+            if (last && mReader->keyStandsAt(offset, last->key)) return offset;
+        }
+        const auto next = nextUnitBehind(mWalked.back());
+        if (!next) return std::nullopt;
+        mWalked.push_back(*next);
+    }
+    return mWalked[unit - mFirstWalked];
+}
+
+} // namespace MSDK::Pro::MXFIO

@@ -1,0 +1,83 @@
+#pragma once
+
+#include "mxf/IndexTables.h"
+#include "mxf/Partitions.h"
+
+#include <set>
+
+namespace MSDK::Pro::MXFIO {
+
+class ContentStorageProfile;
+
+/** Where the edit units of one body lie.
+ *
+ *  The index tells, as far as there is one. Beyond it a walk over the essence finds each unit by the packet with which
+ *  all of them begin, and remembers its place. Partitions and index segments are read as positions ask for them. */
+class EditUnits {
+public:
+    /// A packet of the body.
+    struct Element {
+        KLV::Header header;
+        uint64_t offset;  // of its key
+        uint64_t written; // bytes in the file from its value on: fewer than its length while it is being written
+        uint64_t valueOffset() const { return offset + KLV::Key::kSize + header.lengthFieldSize; }
+        uint64_t end() const { return valueOffset() + header.valueLength; }
+    };
+
+    /// What the index says of a unit.
+    struct IndexedUnit {
+        uint64_t streamOffset;
+        uint64_t size;                        // 0 for the last unit of a segment, whose end the index does not tell
+        const IndexTables::IndexEntry* entry; // null when all units have one size
+    };
+
+    /// The first packet of a unit.
+    struct Place {
+        uint64_t offset;
+        const IndexTables::IndexEntry* entry = nullptr;
+    };
+
+    /// The profile may be null.
+    EditUnits(std::shared_ptr<Reader> reader, uint32_t bodySID, uint32_t indexSID,
+              std::shared_ptr<ContentStorageProfile> profile);
+
+    /// None beyond the end of the essence, as far as it is written.
+    std::optional<Place> find(uint64_t unit);
+    std::optional<IndexedUnit> indexed(uint64_t unit);
+    /// The first packet at or behind this place that is no fill, if need be in the body's next partition.
+    std::optional<Element> elementAt(uint64_t offset);
+    /// The same from the start of the body.
+    std::optional<Element> firstElement();
+
+    /// Whether the first element of a track holds more than the first unit: then the index counts in its value.
+    bool isClipWrapped(const Element& element);
+
+    /// In which the index counts.
+    std::optional<Templates::Rational<int32_t>> indexRate();
+    uint32_t bodySID() const { return mBodySID; }
+    Reader& reader() const { return *mReader; }
+
+private:
+    void readIndexOf(Partition& partition);
+    const IndexTables::IndexTableSegment* segmentOf(uint64_t unit);
+    std::optional<uint64_t> placeOf(const IndexedUnit& unit);
+    std::optional<uint64_t> walkTo(uint64_t unit);
+    bool startWalk();
+    uint64_t constantSize() const;
+    std::optional<uint64_t> nextUnitBehind(uint64_t offset);
+
+    std::shared_ptr<Reader> mReader;
+    uint32_t mBodySID;
+    uint32_t mIndexSID;
+    std::shared_ptr<ContentStorageProfile> mProfile;
+
+    bool mHasPartitionList;
+    std::vector<Partition*> mBodies; // those found so far, in file order
+    IndexTables::IndexTable mIndex;
+    std::set<const Partition*> mIndexesRead;
+    Partition* mLastIndexPartition = nullptr;
+    std::vector<uint64_t> mWalked; // places of the units from `mFirstWalked` on
+    uint64_t mFirstWalked = 0;
+};
+
+} // namespace MSDK::Pro::MXFIO
