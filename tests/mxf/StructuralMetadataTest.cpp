@@ -110,7 +110,9 @@ TEST(StructuralMetadata, KnowsTheComponentsOfJPEG2000) {
             metadata.Add("JPEG2000PictureSubDescriptor")
                 .Put("Csiz", 2)
                 .PutBytes("PictureComponentSizing", Number(2, 4) + Number(3, 4) + Number(0x0b0101'0b0201, 6));
-        metadata["CDCIEssenceDescriptor"].Put("SubDescriptors", {&description});
+        metadata["CDCIEssenceDescriptor"]
+            .Put("SubDescriptors", {&metadata["Preface"]})
+            .Append("SubDescriptors", description);
     };
     const test_support::TemporaryFolder folder;
     mxf_testing::WriteOP1a(folder / "clip.mxf", {mxf_testing::Bytes(100)}, {}, {.adjust = describe});
@@ -119,8 +121,8 @@ TEST(StructuralMetadata, KnowsTheComponentsOfJPEG2000) {
     const auto pictures = metadata->find(StructuralMetadataKeys::cdciEssenceDescriptor);
     ASSERT_EQ(pictures.size(), 1u);
     const auto& picture = dynamic_cast<CDCIEssenceDescriptor&>(*pictures[0]);
-    ASSERT_EQ(picture.linkedSubDescriptorsCount(), 1u);
-    const auto* description = dynamic_cast<JPEG2000PictureSubDescriptor*>(picture.linkedSubDescriptor(0));
+    ASSERT_EQ(picture.linkedSubDescriptorsCount(), 2u);
+    const auto* description = dynamic_cast<JPEG2000PictureSubDescriptor*>(picture.linkedSubDescriptor(1));
     ASSERT_TRUE(description);
     EXPECT_EQ(*description->componentCount(), 2u);
     EXPECT_EQ(description->ssiz(1), 11); // 12 bits

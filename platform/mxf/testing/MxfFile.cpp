@@ -100,6 +100,15 @@ const std::shared_ptr<MetaMetadata::Dictionary>& Definitions() {
     return definitions;
 }
 
+namespace {
+
+std::shared_ptr<const MetaMetadata::MetaMetadataSet> DefinitionOf(const std::string& name) {
+    if (auto definition = Definitions()->findSet(std::u16string(name.begin(), name.end()))) return definition;
+    throw std::invalid_argument("no set " + name);
+}
+
+} // namespace
+
 Set::Set(const KLV::Key& key, std::shared_ptr<const MetaMetadata::MetaMetadataSet> definition)
     : mKey(key), mDefinition(std::move(definition)), mUID(Types::UUID::generate()) {
     Store({ULs::instanceUID, 0x3c0a, ToBytes(mUID)});
@@ -156,6 +165,17 @@ Set& Set::Put(const std::string& property, const std::vector<const Set*>& refere
     return PutBytes(property, Collection(references, 16, [](const Set* set) { return ToBytes(set->UID()); }));
 }
 
+Set& Set::Append(const std::string& property, const Set& reference) {
+    constexpr size_t kCountSize = 4;
+    const UniversalLabel& label = Get(property).element().label();
+    const auto item = std::ranges::find(mItems, label, &StoredItem::label);
+    if (item == mItems.end()) return Put(property, {&reference});
+    const Bytes& list = item->value;
+    const size_t count = (list.size() - 2 * kCountSize) / Types::UUID::kSize;
+    return PutBytes(property, Number(count + 1, kCountSize) + Bytes(list.begin() + kCountSize, list.end()) +
+                                  ToBytes(reference.UID()));
+}
+
 Set& Set::Remove(const std::string& property) {
     const UniversalLabel& label = Get(property).element().label();
     std::erase_if(mItems, [&](const StoredItem& item) { return item.label == label; });
@@ -165,15 +185,11 @@ Set& Set::Remove(const std::string& property) {
 Set& Set::PutItem(const UniversalLabel& label, const Bytes& value) { return Store({label, 0, value}); }
 Set& Set::PutItem(uint16_t tag, const Bytes& value) { return Store({{}, tag, value}); }
 
-Set& Metadata::Add(const std::string& name) {
-    const auto definition = Definitions()->findSet(std::u16string(name.begin(), name.end()));
-    if (!definition) throw std::invalid_argument("no set " + name);
-    mParts.push_back({std::make_unique<Set>(definition->key(), definition), {}});
-    return *mParts.back().set;
-}
+Set& Metadata::Add(const std::string& name) { return Add(DefinitionOf(name)->key(), name); }
 
-Set& Metadata::Add(const KLV::Key& key) {
-    mParts.push_back({std::make_unique<Set>(key, Definitions()->findSet(key)), {}});
+Set& Metadata::Add(const KLV::Key& key, const std::string& properties) {
+    const auto definition = properties.empty() ? Definitions()->findSet(key) : DefinitionOf(properties);
+    mParts.push_back({std::make_unique<Set>(key, definition), {}});
     return *mParts.back().set;
 }
 
@@ -181,9 +197,9 @@ void Metadata::AddPrimer() { mParts.push_back({}); }
 void Metadata::AddPackets(const Bytes& packets) { mParts.push_back({nullptr, packets}); }
 
 Set& Metadata::Get(const std::string& name, uint32_t number) {
-    const auto definition = Definitions()->findSet(std::u16string(name.begin(), name.end()));
+    const KLV::Key key = DefinitionOf(name)->key();
     for (const Part& part : mParts)
-        if (definition && part.set && part.set->Key() == definition->key() && number-- == 0) return *part.set;
+        if (part.set && part.set->Key() == key && number-- == 0) return *part.set;
     throw std::invalid_argument("the metadata have no set " + name);
 }
 

@@ -73,6 +73,8 @@ public:
     Set& Put(const std::string& property, std::initializer_list<const Set*> references) {
         return Put(property, std::vector<const Set*>(references));
     }
+    /// Adds to a list of references.
+    Set& Append(const std::string& property, const Set& reference);
     /// Any bytes as the value of a property.
     Set& PutBytes(const std::string& property, const Bytes& value);
     Set& Remove(const std::string& property);
@@ -105,8 +107,9 @@ class Metadata {
 public:
     /// A set of the tables.
     Set& Add(const std::string& name);
-    /// A set of any key. Byte 5 of the key (53 or 13) says how its items are stored: with two-byte or BER lengths.
-    Set& Add(const KLV::Key& key);
+    /** A set of any key, with the properties that the tables give to `properties` or to the key. Byte 5 of the key (53
+     *  or 13) says how its items are stored: with two-byte or BER lengths. */
+    Set& Add(const KLV::Key& key, const std::string& properties = {});
     void AddPrimer();
     /// Any packets.
     void AddPackets(const Bytes& packets);
