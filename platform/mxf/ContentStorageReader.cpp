@@ -73,12 +73,15 @@ std::optional<Element> findElement(EditUnits& units, uint64_t offset, const Elem
     uint32_t passed = 0;
     const auto first = units.elementAt(offset);
     auto element = first;
+    uint64_t end = offset;
     while (element && !match(element->header.key, passed)) {
-        element = units.elementAt(element->end());
+        end = element->end();
+        element = units.elementAt(end);
         // Every unit begins with the same element.
         if (element && element->header.key == first->header.key) return std::nullopt;
     }
-    isEnd = !element;
+    // What follows the last unit shows that it is whole.
+    isEnd = !element && (!first || !units.reader().headerAt(end));
     return element;
 }
 
