@@ -39,11 +39,9 @@ struct ColorSpaceEntry {
     uint32_t isHDR;
 };
 
-#pragma pack(push, 1)
-
 /// A UTF-16 text inside a record, with room for `Units` - 1 code units and the zero behind them.
 template <size_t Units>
-struct RecordText {
+struct [[gnu::packed]] RecordText {
     uint8_t bytes[2 * Units];
 
     /// Writes what fits.
@@ -61,7 +59,7 @@ struct RecordText {
 };
 
 /// A text that the host's string suite owns.
-struct HostString {
+struct [[gnu::packed]] HostString {
     char16_t* text;
     uint64_t length; ///< in code units, without the zero behind them
 };
@@ -69,19 +67,19 @@ static_assert(sizeof(HostString) == 16);
 
 // ---- What every call carries ----
 
-struct MemoryFunctions {
+struct [[gnu::packed]] MemoryFunctions {
     void* (*Allocate)(size_t bytes);
     void (*Release)(void* block);
     size_t (*SizeOf)(const void* block); ///< 0 for null
 };
 
-struct UtilityFunctions {
+struct [[gnu::packed]] UtilityFunctions {
     void* reserved[7];
     const BasicSuite* (*GetBasicSuite)();
 };
 static_assert(offsetof(UtilityFunctions, GetBasicSuite) == 7 * sizeof(void*));
 
-struct HostSuitesRecord {
+struct [[gnu::packed]] HostSuitesRecord {
     uint8_t reserved0[4];
     const MemoryFunctions* memory;
     uint8_t reserved1[16];
@@ -92,7 +90,7 @@ static_assert(offsetof(HostSuitesRecord, utilities) == 28);
 static_assert(sizeof(HostSuitesRecord) == 36);
 
 /// The second argument of every call. Instances keep its address: it outlives them.
-struct StandardParameters {
+struct [[gnu::packed]] StandardParameters {
     uint8_t reserved0[12];
     const HostSuitesRecord* suites;
 };
@@ -102,7 +100,7 @@ static_assert(sizeof(StandardParameters) == 20);
 // ---- Starting ----
 
 /// Selector 0, parameter 1. What the importer claims to be able to do; the host names these words by their place.
-struct ImportInformationRecord {
+struct [[gnu::packed]] ImportInformationRecord {
     uint8_t reserved0[0x24];
     uint32_t ability24;
     uint8_t reserved1[0x0c];
@@ -135,7 +133,7 @@ static_assert(sizeof(ImportInformationRecord) == 0x99);
 constexpr uint64_t kOwnFileAccess = 1;
 
 /// Selector 39, parameter 2.
-struct OpenFileRecord {
+struct [[gnu::packed]] OpenFileRecord {
     uint64_t importId;
     uint8_t reserved0[4];
     const char16_t* path;
@@ -154,7 +152,7 @@ static_assert(offsetof(OpenFileRecord, streamIndex) == 0x40);
 static_assert(sizeof(OpenFileRecord) == 0x44);
 
 /// Selector 81, parameter 1.
-struct FileAccessRecord {
+struct [[gnu::packed]] FileAccessRecord {
     uint64_t importId;
     uint8_t reserved0[4];
     const char16_t* path;
@@ -164,7 +162,7 @@ static_assert(offsetof(FileAccessRecord, path) == 0x0c);
 static_assert(sizeof(FileAccessRecord) == 0x14);
 
 /// The picture's part of the file information.
-struct VideoInformationRecord {
+struct [[gnu::packed]] VideoInformationRecord {
     int32_t width, height;
     uint16_t pixelDepth;
     uint8_t reserved0[2];
@@ -190,7 +188,7 @@ struct VideoInformationRecord {
 };
 
 /// Selector 81 (and 37), parameter 2.
-struct FileInformationRecord {
+struct [[gnu::packed]] FileInformationRecord {
     uint8_t hasVideo, hasAudio;
     VideoInformationRecord video;
     uint32_t frameRateNum, frameRateDen;
@@ -258,7 +256,7 @@ static_assert(offsetof(FileInformationRecord, descriptorCode) == 0x1508);
 static_assert(sizeof(FileInformationRecord) == 0x150c);
 
 /// Selector 80, parameter 1.
-struct StreamCodecFlagsRecord {
+struct [[gnu::packed]] StreamCodecFlagsRecord {
     uint32_t flags;
     uint32_t mask, capabilities;
     uint32_t codec; ///< four characters, the first in the most significant byte
@@ -272,7 +270,7 @@ static_assert(sizeof(StreamCodecFlagsRecord) == 20);
 constexpr size_t kAnalysisTextCapacity = 8192;
 
 /// Selector 12, parameter 2.
-struct AnalysisRecord {
+struct [[gnu::packed]] AnalysisRecord {
     void* instance;
     uint8_t reserved0[0x0c];
     char* text; ///< room for `kAnalysisTextCapacity` bytes of UTF-8
@@ -282,7 +280,7 @@ static_assert(offsetof(AnalysisRecord, text) == 0x14);
 static_assert(sizeof(AnalysisRecord) == 0x1c);
 
 /// Selector 14, parameter 2.
-struct FormatRecord {
+struct [[gnu::packed]] FormatRecord {
     uint32_t fileType, flags;
     uint8_t reserved0[4];
     char name[256];
@@ -296,7 +294,7 @@ static_assert(offsetof(FormatRecord, extensions) == 0x12c);
 static_assert(sizeof(FormatRecord) == 0x22c);
 
 /// Selector 27, parameter 2.
-struct NativeFormatRecord {
+struct [[gnu::packed]] NativeFormatRecord {
     void* instance;
     uint32_t pixelFormat;
 };
@@ -305,7 +303,7 @@ static_assert(offsetof(NativeFormatRecord, pixelFormat) == 0x08);
 static_assert(sizeof(NativeFormatRecord) == 0x0c);
 
 /// Selector 45, parameter 1.
-struct FrameSizeRecord {
+struct [[gnu::packed]] FrameSizeRecord {
     void* instance;
     uint8_t reserved0[8];
     uint32_t pixelFormat, index;
@@ -319,7 +317,7 @@ static_assert(offsetof(FrameSizeRecord, height) == 0x1c);
 static_assert(sizeof(FrameSizeRecord) == 0x20);
 
 /// Selector 52, parameter 2. Texts are UTF-8.
-struct TimeInfoRecord {
+struct [[gnu::packed]] TimeInfoRecord {
     void* instance;
     uint8_t reserved0[8];
     char startTimecode[18];
@@ -339,7 +337,7 @@ static_assert(offsetof(TimeInfoRecord, alternateTapeName) == 0x6c);
 static_assert(sizeof(TimeInfoRecord) == 0x94);
 
 /// Selectors 73, 84, 85 and 86, parameter 2.
-struct ColorSpaceRecord {
+struct [[gnu::packed]] ColorSpaceRecord {
     void* instance;
     uint32_t kind;
     uint8_t reserved0[0x24];
@@ -354,7 +352,7 @@ static_assert(offsetof(ColorSpaceRecord, color.isHDR) == 0x48);
 static_assert(sizeof(ColorSpaceRecord) == 0x4c);
 
 /// Selector 83, parameter 2: in which form frames of the requested size are best decoded.
-struct ClipFrameDescriptorRecord {
+struct [[gnu::packed]] ClipFrameDescriptorRecord {
     uint8_t reserved0[8];
     uint32_t requestedFormat;
     int32_t requestedWidth, requestedHeight;
@@ -382,7 +380,7 @@ static_assert(sizeof(ClipFrameDescriptorRecord) == 0x4c);
 // ---- Pictures ----
 
 /// Selector 47, parameter 2; also inside `AsyncEntryRecord`.
-struct SourceVideoRecord {
+struct [[gnu::packed]] SourceVideoRecord {
     void* instance;
     uint8_t reserved0[4];
     int64_t time; ///< in host ticks
@@ -413,7 +411,7 @@ static_assert(offsetof(SourceVideoRecord, colorSpace) == 0x60);
 static_assert(sizeof(SourceVideoRecord) == 0x70);
 
 /// Selector 46, parameter 1.
-struct AsyncImporterRecord {
+struct [[gnu::packed]] AsyncImporterRecord {
     void* instance;
     void* hostData;
     int32_t (*entry)(int32_t selector, void* record); ///< out: what the host calls for its asynchronous requests
@@ -424,7 +422,7 @@ static_assert(offsetof(AsyncImporterRecord, importer) == 0x18);
 static_assert(sizeof(AsyncImporterRecord) == 0x20);
 
 /// The asynchronous entry, selectors 0, 1, 3, 5 and 7.
-struct AsyncEntryRecord {
+struct [[gnu::packed]] AsyncEntryRecord {
     void* importer;
     uint8_t reserved0[4];
     SourceVideoRecord video;
@@ -433,7 +431,7 @@ static_assert(offsetof(AsyncEntryRecord, video) == 12);
 static_assert(sizeof(AsyncEntryRecord) == 0x7c);
 
 /// The asynchronous entry, selector 6.
-struct AliasRecord {
+struct [[gnu::packed]] AliasRecord {
     void* importer;
     uint8_t reserved0[0x0c];
     int64_t time; ///< in host ticks; the importer may replace it
@@ -445,7 +443,7 @@ static_assert(offsetof(AliasRecord, rate) == 0x28);
 static_assert(sizeof(AliasRecord) == 0x30);
 
 /// The frame "@NFO".
-struct FileInfoFrame {
+struct [[gnu::packed]] FileInfoFrame {
     uint64_t reserved0;
     uint64_t maxEditUnitSize;
     uint64_t avcBitstreamType; ///< 0 not sensed, 1 Sony, 2 Panasonic
@@ -460,13 +458,13 @@ static_assert(offsetof(FileInfoFrame, height) == 40);
 static_assert(sizeof(FileInfoFrame) == 48);
 
 /// Begins the frames "@MIX" (a JSON text in UTF-16), "@ANC", "@VBI" and "@DVM" (the value of one packet).
-struct DataFrameHeader {
+struct [[gnu::packed]] DataFrameHeader {
     uint64_t size; ///< bytes that follow
 };
 static_assert(sizeof(DataFrameHeader) == 8);
 
 /// Begins the frame "@AVC". Parameter sets may follow, in `kParameterSetBlockSize` bytes, and then the picture.
-struct AvcFrameHeader {
+struct [[gnu::packed]] AvcFrameHeader {
     uint64_t mode; ///< 0 when `valueA` is 0; else 1 with constant, 2 with variable edit units
     uint64_t valueA, valueB;
     uint8_t reserved0[24];
@@ -479,7 +477,7 @@ constexpr size_t kParameterSetBlockSize = 512;
 // ---- Sound ----
 
 /// Selector 25, parameter 2.
-struct AudioRequestRecord {
+struct [[gnu::packed]] AudioRequestRecord {
     int64_t start;  ///< in sample frames; negative: goes on where the last read ended
     uint32_t count; ///< sample frames
     float** channels;
@@ -494,7 +492,7 @@ static_assert(sizeof(AudioRequestRecord) == 0x1c);
 constexpr uint32_t kMaximumAudioChannels = 256;
 
 /// Selector 64, parameter 2.
-struct ChannelLabelsRecord {
+struct [[gnu::packed]] ChannelLabelsRecord {
     void* instance;
     uint32_t labels[kMaximumAudioChannels]; ///< 100 left, 101 right, 0 none
 };
@@ -511,7 +509,7 @@ constexpr size_t kSourceSettingsHeaderSize = 12;
 
 /** The development settings that the host keeps for a raw clip and hands back with every request.
  *  The block ends after `payloadSize` bytes of payload: Sony RAW's is shorter than this record. */
-struct SourceSettingsRecord {
+struct [[gnu::packed]] SourceSettingsRecord {
     uint32_t version; ///< `kSourceSettingsVersion`; lower in old projects
     uint32_t codec;   ///< `kArriRawSettingsCode` or `kSonyRawSettingsCode`
     uint32_t payloadSize;
@@ -521,7 +519,7 @@ static_assert(offsetof(SourceSettingsRecord, payload) == kSourceSettingsHeaderSi
 static_assert(sizeof(SourceSettingsRecord) == 60);
 
 /// The payload of ARRIRAW clips.
-struct ArriRawSourceSettings {
+struct [[gnu::packed]] ArriRawSourceSettings {
     uint32_t mRecordVersion; ///< 11
     uint32_t mColorSpace;    ///< 0 Rec. 709, 2 log, 8 log of the wider gamut
     uint32_t mReserved;
@@ -541,7 +539,7 @@ static_assert(offsetof(ArriRawSourceSettings, mRec709Only) == 40);
 static_assert(sizeof(ArriRawSourceSettings) == kArriRawSettingsSize);
 
 /// Selector 66, parameter 2.
-struct RefreshSettingsRecord {
+struct [[gnu::packed]] RefreshSettingsRecord {
     SourceSettingsRecord* settings;
     uint8_t reserved0[4];
     void* instance;
@@ -550,7 +548,7 @@ static_assert(offsetof(RefreshSettingsRecord, instance) == 0x0c);
 static_assert(sizeof(RefreshSettingsRecord) == 0x14);
 
 /// Selector 72, parameter 2.
-struct SettingsDialogRecord {
+struct [[gnu::packed]] SettingsDialogRecord {
     void* instance;
     SourceSettingsRecord* settings;
     uint8_t reserved0[4];
@@ -561,7 +559,7 @@ static_assert(offsetof(SettingsDialogRecord, withoutDialog) == 0x14);
 static_assert(sizeof(SettingsDialogRecord) == 0x15);
 
 /// Selector 38, parameter 2.
-struct Selector38Record {
+struct [[gnu::packed]] Selector38Record {
     void* instance;
     uint32_t answer;
 };
@@ -570,7 +568,7 @@ static_assert(offsetof(Selector38Record, answer) == 0x08);
 // ---- Files of a clip ----
 
 /// What selectors 51 and 56 have in common.
-struct FileCopyRequest {
+struct [[gnu::packed]] FileCopyRequest {
     void* instance;
     uint8_t reserved0[8];
     const char16_t* source;
@@ -582,20 +580,20 @@ static_assert(offsetof(FileCopyRequest, destination) == 0x18);
 static_assert(sizeof(FileCopyRequest) == 0x20);
 
 /// Selector 51, parameter 1.
-struct CopyRecord : FileCopyRequest {
+struct [[gnu::packed]] CopyRecord : FileCopyRequest {
     int32_t (*progress)(int32_t done, int32_t maximum, void* hostData); ///< anything but 0 stops the copy
     void* hostData;
 };
 static_assert(sizeof(CopyRecord) == 0x30);
 
 /// Selector 56, parameter 1.
-struct DestinationPathRecord : FileCopyRequest {
+struct [[gnu::packed]] DestinationPathRecord : FileCopyRequest {
     char16_t* path; ///< out: a block of host memory, which the host releases
 };
 static_assert(sizeof(DestinationPathRecord) == 0x28);
 
 /// Selector 57, parameter 1.
-struct ContentStateRecord {
+struct [[gnu::packed]] ContentStateRecord {
     const char16_t* path;
     char identifier[37];
 };
@@ -603,7 +601,7 @@ static_assert(offsetof(ContentStateRecord, identifier) == 0x08);
 static_assert(sizeof(ContentStateRecord) == 0x2d);
 
 /// Selector 59, parameter 1.
-struct InputFileListRecord {
+struct [[gnu::packed]] InputFileListRecord {
     void* instance;
     uint8_t reserved0[8];
     HostString path;
@@ -618,7 +616,7 @@ static_assert(sizeof(InputFileListRecord) == 0x2c);
 // ---- Captions ----
 
 /// Selectors 61 and 63, parameter 2; 63 has the first three fields only.
-struct CaptionScanRecord {
+struct [[gnu::packed]] CaptionScanRecord {
     void* instance;
     uint64_t hostValue;
     void* reader; ///< made by 61, ended by 63
@@ -632,7 +630,7 @@ static_assert(offsetof(CaptionScanRecord, duration) == 40);
 static_assert(sizeof(CaptionScanRecord) == 48);
 
 /// Selector 62, parameter 2: one edit unit's captions, at `position` x `rateDen` / `rateNum` seconds.
-struct CaptionPacketRecord {
+struct [[gnu::packed]] CaptionPacketRecord {
     void* instance;
     uint64_t hostValue;
     void* reader;
@@ -656,7 +654,7 @@ static_assert(offsetof(CaptionPacketRecord, size) == 576);
 static_assert(sizeof(CaptionPacketRecord) == 584);
 
 /// Selector 76, parameter 2.
-struct CaptionDataRecord {
+struct [[gnu::packed]] CaptionDataRecord {
     void* instance;
     const char* format; ///< text of the format's identifier
     uint8_t* buffer;    ///< null: asks for the size
@@ -670,7 +668,5 @@ static_assert(offsetof(CaptionDataRecord, size) == 24);
 static_assert(offsetof(CaptionDataRecord, sizeOut) == 28);
 static_assert(offsetof(CaptionDataRecord, isSizeOnly) == 36);
 static_assert(sizeof(CaptionDataRecord) == 40);
-
-#pragma pack(pop)
 
 } // namespace host

@@ -2,8 +2,9 @@
 
 #include <cstdint>
 
-/** The host's 16-byte identifier of a colour space; all zero when there is none. */
-struct VmSDKGuid {
+/** The host's 16-byte identifier of a colour space; all zero when there is none. Packed as the
+ *  host records that hold it are. */
+struct [[gnu::packed]] VmSDKGuid {
     uint8_t bytes[16] = {};
 
     bool operator==(const VmSDKGuid&) const = default;
