@@ -14,14 +14,26 @@
  *  From an elementary stream of ffmpeg, with a frame index that knows the display order:
  *
  *      WriteOP1a(path, SplitElementaryStream("clip.h264"), {{.channels = 2}});
+ *      WriteOP1a(path, SplitElementaryStream("clip.hevc"), {}, {.pictureCoding = coding::kHEVC});
+ *      WriteOPAtom(path, SplitElementaryStream("clip.m2v"), {.pictureCoding = coding::kMPEG2});
+ *      WriteOPAtom(path, SoundTrack{.channels = 2, .bits = 24});
+ *      WriteOP1b(path, pictures, {{.channels = 2}, {.channels = 2}});
  *
- *  Frames may be any bytes, ANC data one value for each edit unit, and the metadata can be changed before they are
- *  written:
+ *  Frames may be any bytes, each edit unit may carry ANC data, and other makers' metadata are a change away:
  *
  *      WriteOP1a(path, {Bytes(1000), Bytes(1000)}, {}, {
- *          .company = u"ARRI",
+ *          .company = u"Avid",
  *          .anc = {AncValue({{.line = 9, .words = {0x61, 0x01, 0x02}}})},
- *          .adjust = [](Metadata& m) { m["CDCIEssenceDescriptor"].Put("ComponentDepth", 12); }});
+ *          .adjust = [](Metadata& m) {
+ *              m["CDCIEssenceDescriptor"].Put("ComponentDepth", 12)
+ *                  .PutItem(kFrameSizeLabel, Number(1000, 4))
+ *                  .Append("Locators", m.Add("NetworkLocator").Put("URLString", u"clip.m2v"));
+ *              m["ContentStorage"].Append("Packages", m.Add("SourcePackage").Put("Name", u"Tape 7"));
+ *          }});
+ *
+ *  Files of ffmpeg get other names:
+ *
+ *      PatchIdentification(path, u"Sony", u"Mem", u"2.00");
  *
  *  A growing file is one that is not finished yet:
  *
@@ -34,7 +46,7 @@
  *  A broken one is cut with `std::filesystem::resize_file`. Partitions of other kinds, or an index that lies elsewhere,
  *  come between the calls:
  *
- *      OP1aWriter clip(path, sound, {.index = IndexPlace::none});
+ *      OP1aWriter clip(path, sound, {.duration = 30, .index = IndexPlace::none});
  *      clip.Append(pictures);
  *      clip.File().StartPartition({.kind = PartitionKind::genericStream, .bodySID = 7});
  *      clip.File().Write(Packet(key, document));
