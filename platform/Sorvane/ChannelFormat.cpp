@@ -101,4 +101,19 @@ std::optional<ChannelFormat> DescribeChannels(uint32_t attributes) {
     return format;
 }
 
+ChannelFormat DescribeChannels(const DecodedFormat& decoded) {
+    const bool isYCbCr = decoded.model != ColorModel::RGB;
+    const Depth depth{decoded.bits > 8 ? kWord : kByte, decoded.bits, 0};
+    ChannelFormat format;
+    format.model = decoded.model;
+    format.storage = decoded.chromaRows == ChromaRows::Single ? Storage::Channels : Storage::Planes;
+    format.sampleType = depth.type;
+    format.planes = decoded.hasAlpha ? 4 : 3;
+    format.hasAlpha = decoded.hasAlpha;
+    format.hasHalfWidthChroma = decoded.hasHalfWidthChroma;
+    format.chromaRows = decoded.chromaRows;
+    SetAllLevels(format, (isYCbCr ? kYCbCr : 0) | (decoded.videoRange ? kVideoRange : 0), depth);
+    return format;
+}
+
 } // namespace SV

@@ -1,6 +1,8 @@
 #include "Sorvane/RowConverter.h"
 
 #include <algorithm>
+#include <cmath>
+#include <cstring>
 #include <iterator>
 #include <utility>
 
@@ -9,7 +11,7 @@ namespace {
 
 using Storage = ChannelFormat::Storage;
 
-constexpr int kGroupPixels = 6;
+constexpr int kGroupPixels = 6, kGroupBytes = 16;
 
 struct Matrix {
     double m[3][3];
@@ -29,11 +31,21 @@ struct LumaWeights {
     double red;
     double blue;
 };
-constexpr LumaWeights kBT601{0.299, 0.114}, kBT709{0.2126, 0.0722};
+
+LumaWeights GetLumaWeights(ColorModel model) {
+    switch (model) {
+    case ColorModel::YCbCr601:
+        return {0.299, 0.114};
+    case ColorModel::YCbCr2020:
+        return {0.2627, 0.0593};
+    default:
+        return {0.2126, 0.0722};
+    }
+}
 
 Matrix GetMatrixToRGB(ColorModel model) {
     if (model == ColorModel::RGB) return {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
-    const auto [red, blue] = model == ColorModel::YCbCr601 ? kBT601 : kBT709;
+    const auto [red, blue] = GetLumaWeights(model);
     const double green = 1 - red - blue;
     return {{{1, 0, 2 * (1 - red)},
              {1, -2 * (1 - blue) * blue / green, -2 * (1 - red) * red / green},
@@ -42,7 +54,7 @@ Matrix GetMatrixToRGB(ColorModel model) {
 
 Matrix GetMatrixFromRGB(ColorModel model) {
     if (model == ColorModel::RGB) return GetMatrixToRGB(model);
-    const auto [red, blue] = model == ColorModel::YCbCr601 ? kBT601 : kBT709;
+    const auto [red, blue] = GetLumaWeights(model);
     const double green = 1 - red - blue, cb = 2 * (1 - blue), cr = 2 * (1 - red);
     return {{{red, green, blue}, {-red / cb, -green / cb, 0.5}, {0.5, -green / cr, -blue / cr}}};
 }
@@ -89,7 +101,8 @@ RowConverter::RowConverter(const ChannelFormat& source, const ChannelFormat& tar
       mChromaWidth((width + 1) / 2),
       mHeight(height),
       mTransforms(source.model != target.model),
-      mKeepsChromaRows(!mTransforms && source.chromaRows == target.chromaRows) {
+      mKeepsChromaRows(!mTransforms && source.chromaRows == target.chromaRows),
+      mCopies(FindShift()) {
     const Matrix matrix = GetMatrixFromRGB(target.model) * GetMatrixToRGB(source.model);
     std::copy_n(&matrix.m[0][0], std::size(mMatrix), mMatrix);
 
@@ -110,7 +123,68 @@ RowConverter::RowConverter(const ChannelFormat& source, const ChannelFormat& tar
     std::fill_n(mFull[3], length, 1.0f); // stays so for sources without alpha
 }
 
+/** Only for decoded pictures, whose rows these kernels read, and where all channels agree. */
+bool RowConverter::FindShift() {
+    const bool isDecoded = mSource.storage == Storage::Channels || mSource.storage == Storage::Planes;
+    const bool isPacked = mTarget.storage == Storage::Pairs || mTarget.storage == Storage::Groups;
+    const bool isAlike = mSource.chromaRows == ChromaRows::Single ? isPacked : mTarget.storage == Storage::Planes;
+    if (!isDecoded || !isAlike || !mKeepsChromaRows || mSource.planes != 3 || !mSource.hasHalfWidthChroma) return false;
+    if (mSource.sampleType != mTarget.sampleType || mSource.sampleType == kFloatSample) return false;
+    for (int c = 0; c < mSource.planes; ++c) {
+        const Dequantiser& from = mSource.dequantisers[c];
+        const Quantiser& to = mTarget.quantisers[c];
+        const float factor = from.scale * to.scale, offset = from.offset * to.scale + to.offset;
+        const int shift = static_cast<int>(std::lround(std::log2(factor)));
+        constexpr float kTolerance = 1e-4f;
+        if (shift < 0 || std::abs(factor / static_cast<float>(1 << shift) - 1) > kTolerance ||
+            std::abs(offset) > kTolerance * to.scale || (c > 0 && shift + to.shift != mShift)) {
+            return false;
+        }
+        mShift = shift + to.shift;
+    }
+    return true;
+}
+
+void RowConverter::Copy(int row, const Planes<const uint8_t>& source, const Planes<uint8_t>& target) {
+    const SampleType type = mSource.sampleType;
+    const void* planes[] = {source.GetRow(0, row), source.GetRow(1, row), source.GetRow(2, row)};
+    if (mTarget.storage == Storage::Groups) {
+        return CopyChannels(mKernels.copyGroups, kGroupPixels, kGroupBytes, target.GetRow(0, row), planes);
+    }
+    if (mTarget.storage == Storage::Pairs) {
+        return CopyChannels(mKernels.copyPairs[type][mTarget.lumaFirst], 2, type == kWord ? 8 : 4,
+                            target.GetRow(0, row), planes);
+    }
+
+    mKernels.copy[type][1](target.GetRow(0, row), mWidth, planes, mShift);
+    const ChromaPlace place = Locate(mTarget.chromaRows, row, mHeight);
+    if (!place.isFirst || place.row >= (mHeight + 1) / 2) return;
+    const void* chroma[] = {source.GetRow(1, place.row), source.GetRow(2, place.row)};
+    if (mTarget.planes == 2) return mKernels.copy[type][2](target.GetRow(1, place.row), mChromaWidth, chroma, mShift);
+    for (const int c : {1, 2})
+        mKernels.copy[type][1](target.GetRow(c, place.row), mChromaWidth, chroma + c - 1, mShift);
+}
+
+/** The last pixels go through a row of their own, because kernels read whole vectors and groups. */
+void RowConverter::CopyChannels(CopySamples copy, int groupPixels, int groupBytes, uint8_t* samples,
+                                const void* const* planes) {
+    constexpr int kReadAhead = 2, kTail = 2 * kGroupPixels + kReadAhead;
+    const int groups = std::max(mWidth - kReadAhead, 0) / groupPixels, done = groups * groupPixels;
+    copy(samples, groups, planes, mShift);
+
+    const size_t sampleBytes = mSource.sampleType == kWord ? 2 : 1;
+    uint16_t tail[3][kTail] = {};
+    const void* tails[] = {tail[0], tail[1], tail[2]};
+    for (int c = 0; c < 3; ++c) {
+        const int first = c == 0 ? done : done / 2, end = c == 0 ? mWidth : mChromaWidth;
+        std::memcpy(tail[c], static_cast<const uint8_t*>(planes[c]) + first * sampleBytes, (end - first) * sampleBytes);
+    }
+    const int left = (mWidth - done + groupPixels - 1) / groupPixels;
+    copy(samples + static_cast<ptrdiff_t>(groups) * groupBytes, left, tails, mShift);
+}
+
 void RowConverter::Convert(int row, const Planes<const uint8_t>& source, const Planes<uint8_t>& target) {
+    if (mCopies) return Copy(row, source, target);
     Unpack(row, source);
     ChangeColors();
     Pack(row, target);
@@ -139,6 +213,17 @@ void RowConverter::Unpack(int row, const Planes<const uint8_t>& source) {
     case Storage::Planes:
         mKernels.unpack[mSource.sampleType][1](samples, mWidth, channels, mFull);
         return UnpackSharedChroma(row, source);
+    case Storage::Channels:
+        return UnpackChannels(row, source);
+    }
+}
+
+void RowConverter::UnpackChannels(int row, const Planes<const uint8_t>& source) {
+    const auto unpack = mKernels.unpack[mSource.sampleType][1];
+    for (int c = 0; c < mSource.planes; ++c) {
+        const bool isHalf = mSource.hasHalfWidthChroma && (c == 1 || c == 2);
+        unpack(source.GetRow(c, row), isHalf ? mChromaWidth : mWidth, mSource.dequantisers + c,
+               (isHalf ? mHalf : mFull) + c);
     }
 }
 
@@ -210,6 +295,8 @@ void RowConverter::Pack(int row, const Planes<uint8_t>& target) {
     case Storage::Planes:
         mKernels.pack[mTarget.sampleType][1](samples, mWidth, channels, mFull);
         return PackSharedChroma(row, target);
+    case Storage::Channels: // no picture of the host's
+        return;
     }
 }
 

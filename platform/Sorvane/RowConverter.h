@@ -2,6 +2,7 @@
 
 #include "Sorvane/ChannelFormat.h"
 
+#include <algorithm>
 #include <memory>
 
 namespace SV {
@@ -17,11 +18,15 @@ public:
             pixels += mStride[plane] * (plane == 0 ? height : (height + 1) / 2);
         }
     }
+    Planes(Byte* const* starts, const int* strides, int planes) {
+        std::copy_n(starts, planes, mStart);
+        std::copy_n(strides, planes, mStride);
+    }
     Byte* GetRow(int plane, int row) const { return mStart[plane] + mStride[plane] * row; }
 
 private:
-    Byte* mStart[3] = {};
-    ptrdiff_t mStride[3] = {};
+    Byte* mStart[kMaximumChannels] = {};
+    ptrdiff_t mStride[kMaximumChannels] = {};
 };
 
 /** Converts rows of one picture into rows of another of the same size.
@@ -40,7 +45,11 @@ public:
 private:
     using Rows = float* [kMaximumChannels];
 
+    bool FindShift();
+    void Copy(int row, const Planes<const uint8_t>& source, const Planes<uint8_t>& target);
+    void CopyChannels(CopySamples copy, int groupPixels, int groupBytes, uint8_t* samples, const void* const* planes);
     void Unpack(int row, const Planes<const uint8_t>& source);
+    void UnpackChannels(int row, const Planes<const uint8_t>& source);
     void UnpackSharedChroma(int row, const Planes<const uint8_t>& source);
     void UnpackChromaRow(int chromaRow, const Planes<const uint8_t>& source, const Rows& rows);
     void ChangeColors();
@@ -58,6 +67,8 @@ private:
     const bool mTransforms;      // between colour models
     const bool mKeepsChromaRows; // both pictures share chroma between the same rows
     float mMatrix[9];
+    int mShift = 0;
+    const bool mCopies; // the target takes the source's codes as they are, shifted left by mShift
 
     std::unique_ptr<float[]> mMemory;
     Rows mFull;      // one value for every pixel

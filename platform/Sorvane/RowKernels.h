@@ -32,6 +32,8 @@ constexpr int kMaximumChannels = 4;
 /** `samples` are interleaved: one of each channel, then the next of each. `pixels` counts them for one channel. */
 using UnpackSamples = void (*)(const void* samples, int pixels, const Dequantiser* channels, float* const* rows);
 using PackSamples = void (*)(void* samples, int pixels, const Quantiser* channels, const float* const* rows);
+/** Puts the codes of one plane for each channel together, shifted left, without making floats of them. */
+using CopySamples = void (*)(void* samples, int pixels, const void* const* planes, int shift);
 
 struct RowKernels {
     const char* name;
@@ -45,9 +47,17 @@ struct RowKernels {
     UnpackSamples unpackPairs[kSampleTypes][2];
     PackSamples packPairs[kSampleTypes][2];
 
-    /** 4:2:2 in 10 bits, `groups` of 6 pixels in 16 bytes, and single words of three 10-bit samples. */
+    /** 4:2:2 in 10 bits, `groups` of 6 pixels in 16 bytes. */
     UnpackSamples unpackGroups;
     PackSamples packGroups;
+
+    /** For bytes and words: of one or two planes, and of three planes into pairs. */
+    CopySamples copy[kSampleTypes][3];
+    CopySamples copyPairs[kSampleTypes][2];
+    /** Groups of words. Reads 8 luma and 4 chroma samples for the 6 and 3 of a group. */
+    CopySamples copyGroups;
+
+    /** Single words of three 10-bit samples. */
     UnpackSamples unpackRgb10;
     PackSamples packRgb10;
 
