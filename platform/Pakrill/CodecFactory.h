@@ -16,6 +16,11 @@ namespace Pakrill {
 
 /// Four characters, the first in the most significant byte: 'dnhd', 'avci', 'apch' ...
 using CodecType = uint32_t;
+constexpr CodecType MakeCodecType(const char (&name)[5]) {
+    CodecType type = 0;
+    for (int i = 0; i < 4; ++i) type = type << 8 | static_cast<uint8_t>(name[i]);
+    return type;
+}
 /// 0 to 2 hardware, 4 and 5 software.
 using CodecVendor = uint32_t;
 /// 0 is success.
@@ -90,7 +95,7 @@ public:
 
     /// Before frames that don't continue the ones before.
     virtual void Reset();
-    /// Waits for callbacks that are still to come, then ends the session.
+    /// Ends the session. Frames that still wait for their turn come back as failed.
     virtual void Close();
 };
 

@@ -42,7 +42,6 @@ class MetadataSet;
 class PartitionDictionary;
 class PartitionMetadata;
 namespace Structural {
-class CDCIEssenceDescriptor;
 class ContentStorage;
 class EssenceContainerData;
 class GenericDataEssenceDescriptor;
@@ -52,7 +51,6 @@ class GenericPictureEssenceDescriptor;
 class GenericSoundEssenceDescriptor;
 class MaterialPackage;
 class Preface;
-class RGBAEssenceDescriptor;
 class Sequence;
 class SourcePackage;
 class TimecodeComponent;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -31,6 +32,7 @@ private:
 
     std::string_view mText;
     std::string mDelimiters;
+    std::bitset<256> mIsDelimiter;
     size_t mPosition;
     bool mSkipRepeated;
 };

@@ -1,0 +1,69 @@
+#include "Pakrill/CodecFactory.h"
+
+#include "Pakrill/JPEG2000Decompressor.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace Pakrill {
+namespace {
+
+/// Vendors below are makers of graphics hardware.
+constexpr CodecVendor kFirstSoftwareVendor = 3;
+
+constexpr IntraCodec kCodecs[] = {
+    {MakeCodecType("dnhd"), AV_CODEC_ID_DNXHD, 4, false, false, false},
+    {MakeCodecType("avci"), AV_CODEC_ID_H264, 1, true, false, false},
+    {MakeCodecType("h264"), AV_CODEC_ID_H264, 1, true, false, false},
+    {MakeCodecType("hvci"), AV_CODEC_ID_HEVC, 1, true, false, false},
+    {MakeCodecType("mp2i"), AV_CODEC_ID_MPEG2VIDEO, 1, false, false, true},
+    {MakeCodecType("apch"), AV_CODEC_ID_PRORES, 4, false, true, false},
+    {MakeCodecType("apcn"), AV_CODEC_ID_PRORES, 4, false, true, false},
+    {MakeCodecType("apco"), AV_CODEC_ID_PRORES, 4, false, true, false},
+    {MakeCodecType("apcs"), AV_CODEC_ID_PRORES, 4, false, true, false},
+    {MakeCodecType("ap4h"), AV_CODEC_ID_PRORES, 4, false, true, false},
+    {MakeCodecType("ap4x"), AV_CODEC_ID_PRORES, 4, false, true, false},
+    {MakeCodecType("kaka"), AV_CODEC_ID_JPEG2000, 4, false, false, false},
+};
+
+const IntraCodec* FindCodec(CodecType type, CodecVendor vendor) {
+    const auto found = std::ranges::find(kCodecs, type, &IntraCodec::mType);
+    return vendor < kFirstSoftwareVendor || found == std::end(kCodecs) ? nullptr : found;
+}
+
+} // namespace
+
+DecompressorBase::~DecompressorBase() = default;
+bool DecompressorBase::WantsPrivateData() const { return false; }
+void DecompressorBase::SetPrivateData(std::shared_ptr<zelcore::allocator::RecycledMemory>) {}
+CodecErrorType DecompressorBase::DecodeAsync(Callback, const void*, uint64_t, uint32_t, uint32_t,
+                                             zelmediatypes::PixelFormat, QPixHandle*, const DecoderFrameBlock*) {
+    return kCodecFailed;
+}
+CodecErrorType DecompressorBase::DecodeList(Callback,
+                                            const std::vector<std::shared_ptr<zelcore::allocator::RecycledMemory>>&,
+                                            uint32_t, uint32_t, zelmediatypes::PixelFormat,
+                                            const std::vector<QPixHandle>&, const DecoderFrameBlock*) {
+    return kCodecFailed;
+}
+void DecompressorBase::Reset() {}
+void DecompressorBase::Close() {}
+
+CodecErrorType CodecFactory::MakeDecompressor(CodecType codec, std::shared_ptr<DecompressorBase>& out,
+                                              CodecVendor vendor) {
+    out.reset();
+    const IntraCodec* found = FindCodec(codec, vendor);
+    if (!found) return kCodecFailed;
+    if (found->mDecoder == AV_CODEC_ID_JPEG2000) {
+        out = std::make_shared<JPEG2000Decompressor>(*found);
+    } else {
+        out = std::make_shared<IntraDecompressor>(*found);
+    }
+    return kCodecNoError;
+}
+
+bool CodecFactory::IsDecompressorAvailable(CodecType codec, CodecVendor vendor) {
+    return FindCodec(codec, vendor) != nullptr;
+}
+
+} // namespace Pakrill

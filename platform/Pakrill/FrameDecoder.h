@@ -1,0 +1,45 @@
+#pragma once
+
+#include "host/FfmpegObjects.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace Pakrill {
+
+/** Decodes frames that stand alone: one in, its picture out at once. */
+class FrameDecoder {
+public:
+    struct Settings {
+        AVCodecID mCodec = AV_CODEC_ID_NONE;
+        uint32_t mTag = 0;     ///< for codecs whose flavours share a decoder; the first character in the lowest byte
+        int mThreads = 1;      ///< that work on one frame
+        bool mIsYCbCr = false; ///< for codecs that don't say it themselves
+        std::vector<uint8_t> mParameterSets;
+
+        bool operator==(const Settings&) const = default;
+    };
+
+    /// Keeps the decoder that is there when the settings are the same.
+    bool Open(const Settings& settings);
+    bool IsOpen() const { return mContext != nullptr; }
+
+    /** The picture, valid until the next call; the caller may change its description. Null when the data are damaged:
+     *  a picture with holes is none. */
+    AVFrame* Decode(const void* data, uint64_t size);
+
+    void Close() { mContext.reset(); }
+
+private:
+    AVPacket* MakePacket(const void* data, uint64_t size);
+
+    Settings mSettings;
+    ffmpeg::Owned<AVCodecContext> mContext;
+    ffmpeg::Owned<AVPacket> mPacket;
+    ffmpeg::Owned<AVFrame> mFrame;
+};
+
+/// Formats that say "full range" by their name, without it: the frame's own range flag says the same.
+AVPixelFormat GetPlainFormat(int format);
+
+} // namespace Pakrill
