@@ -465,7 +465,7 @@ static_assert(sizeof(DataFrameHeader) == 8);
 
 /// Begins the frame "@AVC". Parameter sets may follow, in `kParameterSetBlockSize` bytes, and then the picture.
 struct [[gnu::packed]] AvcFrameHeader {
-    uint64_t mode; ///< 0 when `valueA` is 0; else 1 with constant, 2 with variable edit units
+    uint64_t mode; ///< 0 when `valueA` is 0; else 1 with variable, 2 with constant edit units
     uint64_t valueA, valueB;
     uint8_t reserved0[24];
 };

@@ -8,6 +8,7 @@
 #include "SharedSlot.h"
 #include "mxf/Forward.h"
 #include "zelcore/Threads.h"
+#include "zelmediatypes/ColorSpace.h"
 
 #include <atomic>
 #include <cstdint>
@@ -94,6 +95,8 @@ public:
     std::shared_ptr<CustomReader> GetReader() const { return mReader.Get(); }
     /// Reads without a lock. Empty while closed.
     std::shared_ptr<HSX::AsyncFileReader> GetAsyncFileReader() const { return mAsyncFileReader.Get(); }
+    /// The picture lies in another file: only element readers and RawMediaRead reach it.
+    bool HasExternalEssence() const { return mHasExternalEssence; }
 
     // ---- What the header metadata say
 
@@ -178,12 +181,12 @@ public:
     void InsertTimeCodeIntoGOPHeader(int64_t frame, std::span<uint8_t> bytes);
 
     /** Decodes the group of pictures around a frame into the host's frame cache and answers the frame, which the
-     *  caller disposes of; null when none came in time. `settings` and `colorSpace` (16 bytes) name the frame in the
-     *  cache. `self` is this descriptor. */
+     *  caller disposes of; null when none came in time. `settings` and `colorSpace` name the frame in the cache. `self`
+     *  is this descriptor. */
     QPixHandle DecodeGOPFrame(int64_t frame, uint32_t width, uint32_t height, uint32_t importerID,
                               const std::shared_ptr<MediaFileDescriptor>& self,
                               const std::shared_ptr<EssenceDescriptor>& essence, std::span<const uint8_t> settings,
-                              const uint8_t (&colorSpace)[16], bool singleFrame);
+                              const VmSDKGuid& colorSpace, bool singleFrame);
     /// Made on first use; lives as long as the descriptor.
     GOPDecoderManager& GetGOPDecoderManager();
 
@@ -314,7 +317,7 @@ protected:
     std::unique_ptr<MSDK::Pro::MXFIO::ElementReader> mAudioElementReader;
     std::unique_ptr<MSDK::Pro::MXFIO::EssenceReader> mEssenceReader; ///< with a data source and reader of its own
 
-    bool mHasExternalEssence = false; ///< the picture lies in the first of `mExternalEssencePaths`
+    std::atomic<bool> mHasExternalEssence = false; ///< the picture lies in the first of `mExternalEssencePaths`
     std::vector<std::u16string> mExternalEssencePaths;
 
     std::shared_ptr<MSDK::Pro::Metadata::MetadataSet> mArriRawMetadataSet;

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "host/HostRecords.h"
+#include "host/QPix.h"
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+namespace zelcore::allocator {
+class RecycledMemory;
+}
+
+namespace Importer {
+
+/** The pictures of one stream in the host's frame cache, made with one choice of source settings and colours.
+ *
+ *  Whoever decodes a frame adds it here, and whoever asked for it takes it from here. Copies stand for the same
+ *  pictures. Any thread may call. */
+class HostFrames {
+public:
+    /// Matches pictures with every colour code.
+    static constexpr uint32_t kAnyColorCode = 0xFFFFFFFF;
+
+    /// `settings` are those that the host keeps for the clip; they are copied. An all-zero `colorSpace` is Rec. 709.
+    HostFrames(uint32_t importerID, std::span<const uint8_t> settings, const VmSDKGuid& colorSpace,
+               uint32_t colorCode = kAnyColorCode);
+    /// The same with settings that others hold too, or none.
+    HostFrames(uint32_t importerID, std::shared_ptr<zelcore::allocator::RecycledMemory> settings,
+               const VmSDKGuid& colorSpace, uint32_t colorCode = kAnyColorCode);
+
+    /// The cache takes a reference of its own.
+    void Add(QPixHandle picture, int64_t frame) const;
+    /// The same for a picture that serves requests in all colours.
+    void AddForAnyColor(QPixHandle picture, int64_t frame) const;
+    /// Null when the cache does not have it. A format of 0 x 0 takes any size.
+    host::QPixReference Find(int64_t frame, const host::FrameFormat& format) const;
+
+    /// Tells the host that the frame at this time will not come.
+    void ReportError(int64_t ticks, const host::FrameFormat& format) const;
+
+    uint32_t GetImporterID() const { return mImporterID; }
+
+private:
+    uint32_t mImporterID;
+    std::shared_ptr<zelcore::allocator::RecycledMemory> mSettings;
+    VmSDKGuid mColorSpace;
+    uint32_t mColorCode;
+};
+
+} // namespace Importer

@@ -1,0 +1,132 @@
+#pragma once
+
+#include "Brastel/SegmentedMemoryBuffer.h"
+#include "HostFrames.h"
+#include "zelcore/Threads.h"
+
+#include <atomic>
+#include <compare>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <vector>
+
+class MainConceptDecoder;
+
+namespace Zarquin {
+
+class EssenceDescriptor;
+class MediaFileDescriptor;
+
+/** Reads and decodes one group of pictures of an H.264 or HEVC file, for all who ask for a frame of it.
+ *
+ *  A group here is the run of edit units from the key frame where decoding must start until the frames asked for, and
+ *  those that share their references, are complete. Decoded frames go into the host's cache, each at every size that
+ * was asked for. When the decoder completes, nobody is left waiting: a frame that failed is replaced by the nearest one
+ * in the cache, and the host's user is told.
+ *
+ *  Frame numbers count frames as they are shown, as the callers count those of the file; stored positions count edit
+ *  units in the file.
+ *
+ *  Order of calls: FindGOP, a first RegisterOfficialDecodeRequest, ReadGOP on an I/O thread, DecodeGOP on a CPU thread.
+ *  Registering and cancelling are allowed from any thread at any time. Always held by shared pointer. */
+class GOPDecoder : public std::enable_shared_from_this<GOPDecoder> {
+public:
+    /// The size at which a frame is asked for, and cached.
+    struct FrameSize {
+        uint32_t mWidth = 0, mHeight = 0;
+        auto operator<=>(const FrameSize&) const = default;
+    };
+    using GateSlot = std::shared_ptr<zelcore::threads::Gate>;
+
+    /// `synchronousOrigin`: made for a caller that waits for its frame.
+    GOPDecoder(std::shared_ptr<EssenceDescriptor> essence, std::shared_ptr<MediaFileDescriptor> file,
+               Importer::HostFrames hostFrames, bool synchronousOrigin);
+    virtual ~GOPDecoder();
+    GOPDecoder(const GOPDecoder&) = delete;
+    GOPDecoder& operator=(const GOPDecoder&) = delete;
+
+    /// Finds the bounds of the group that delivers a frame. False when the file's index does not reach there.
+    bool FindGOP(int64_t frame);
+
+    /** True when this decoder takes the request on. With `gate` the caller waits: it gets a closed gate, which opens
+     * when the frame is in the cache or will not come. One caller at a time may wait for a frame. `partialDecode`: only
+     * the frames asked for need to be read. */
+    bool RegisterOfficialDecodeRequest(int64_t frame, FrameSize size, GateSlot* gate, bool partialDecode);
+    /// Drops requests that nobody waits for.
+    void CancelAllFrames();
+    void CancelFrameInGOP(int64_t frame, FrameSize size);
+
+    /// False when nothing is left to decode; the decoder is complete then.
+    virtual bool ReadGOP();
+    /// False when requests were left over. The decoder is complete afterwards.
+    virtual bool DecodeGOP();
+    /// Answers all requests that are left and lets the file's manager go on.
+    void Complete();
+
+    bool IsFrameCached(int64_t frame, FrameSize size) const;
+    /// The frame is asked for, and the cache has it in all sizes asked for.
+    bool AreAllRequestsCached(int64_t frame) const;
+
+    /// The frames that this decoder delivers: -1 for none.
+    int64_t GetFirstDeliverableFrame() const { return mFirstDeliverable; }
+    int64_t GetLastDeliverableFrame() const { return mLastDeliverable; }
+    /// The same with frames that belong to the group before.
+    int64_t GetGOPFirstFrame() const { return mGOPFirstFrame; }
+    int64_t GetGOPLastFrame() const { return mGOPLastFrame; }
+
+    bool IsReadDone() const { return mReadDone; }
+    bool IsComplete() const { return mComplete; }
+    /// Somebody waits at a gate of this decoder.
+    bool HasWaiter() const { return mHasWaiter; }
+
+private:
+    /// One edit unit, in stored order.
+    struct GOPEntry {
+        int64_t mFrame;     ///< as it is shown
+        uint8_t mFrameType; ///< prediction bits of the index: 0 intra, 0x20 forward, 0x30 bidirectional, 0x10 backward
+        bool mSkip;         ///< not delivered: it belongs to the group before, or was not read
+        int64_t mGroupBase; ///< first frame shown between this unit's key frame and the next one
+    };
+    const GOPEntry* FindEntry(int64_t frame) const;
+    int32_t FindEntryIndex(int64_t frame) const;
+
+    void ReportReadError();
+    /// Tells the user that a frame is missing; `substitute` is -1 when nothing replaces it.
+    void ReportFrameError(int64_t frame, int64_t substitute);
+
+    const std::shared_ptr<EssenceDescriptor> mEssenceDescriptor;
+    const std::shared_ptr<MediaFileDescriptor> mMediaFileDescriptor;
+    const Importer::HostFrames mHostFrames;
+    const bool mSynchronousOrigin;
+    const bool mDecodeToFullRange;
+
+    // Set by FindGOP, then only read.
+    int64_t mStartPosition = 0; ///< stored position of the key frame where reading starts
+    int32_t mSecondKeyIndex = 0;
+    int64_t mGOPFirstFrame = 0, mGOPLastFrame = 0;
+    int64_t mFirstDeliverable = -1, mLastDeliverable = -1;
+
+    // Reading and decoding follow each other.
+    std::shared_ptr<MainConceptDecoder> mDecoder;
+    SegmentedMemoryBuffer mCompressedData{0};
+    int32_t mUnitCount = 0; ///< edit units in mCompressedData
+
+    mutable zelcore::threads::RecursiveMutex mMutex; ///< guards what follows, up to the atomics
+    std::vector<GOPEntry> mGOPEntries;
+    std::set<int64_t> mFramesInProcess; ///< read and not yet delivered
+    std::map<int64_t, std::vector<FrameSize>> mOfficialFrameRequests;
+    std::map<int64_t, GateSlot> mFrameGates;
+    std::set<int64_t> mDecodedFrames;
+    FrameSize mPreferredSize; ///< asked for most often
+    FrameSize mDecodeSize;    ///< of frames that nobody asked for
+    std::map<FrameSize, uint32_t> mSizeVotes;
+    bool mPartialDecode = false;
+
+    std::atomic<bool> mReadDone = false, mComplete = false, mHasWaiter = false;
+    std::atomic<int32_t> mCanceledCount = 0; ///< frames whose requests were all cancelled
+};
+
+} // namespace Zarquin

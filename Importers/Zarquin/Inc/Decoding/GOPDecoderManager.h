@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Decoding/GOPDecoder.h"
+#include "host/QPix.h"
+#include "zelcore/Threads.h"
+
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace Zarquin {
+
+/** Turns requests for frames of one long-GOP file into groups of pictures that are read and decoded, each once.
+ *
+ *  It reads one group at a time and up to six ahead, and decodes as many at once as the debug database's
+ *  "GOPDecoderManager.maximumConcurrentDecodes" says (2). Groups for which somebody waits come first. Frames arrive in
+ *  the host's cache. Any thread may call. */
+class GOPDecoderManager {
+public:
+    using FrameSize = GOPDecoder::FrameSize;
+
+    GOPDecoderManager();
+    ~GOPDecoderManager();
+    GOPDecoderManager(const GOPDecoderManager&) = delete;
+    GOPDecoderManager& operator=(const GOPDecoderManager&) = delete;
+
+    /** False when no group of the file delivers the frame. With `picture` the call waits for it, for a few seconds at
+     *  most, and stores it there; the caller disposes of it. Null when it did not come.
+     *  `file` is the one that this manager belongs to. `settings` and `colorSpace` name the frame in the host's cache.
+     *  `partialDecode`: frames that nobody asks for may be left out. */
+    bool DecodeRequest(int64_t frame, FrameSize size, uint32_t importerID,
+                       const std::shared_ptr<MediaFileDescriptor>& file,
+                       const std::shared_ptr<EssenceDescriptor>& essence, std::span<const uint8_t> settings,
+                       const VmSDKGuid& colorSpace, bool partialDecode, QPixHandle* picture = nullptr);
+    /// Requests for which somebody waits are not cancelled.
+    void CancelFrame(int64_t frame, FrameSize size);
+    void CancelAllFrames();
+    /// Gives up every group that has not been decoded yet, and wakes who waits for one. Part of closing the file:
+    /// groups hold their file, which must not live on for their sake.
+    void Close();
+
+    /// Starts reads and decodes as far as the limits allow. Groups call it when a phase of theirs ends.
+    void ServiceQueue();
+
+private:
+    using Decoders = std::list<std::shared_ptr<GOPDecoder>>;
+
+    /// All groups, those that are furthest first.
+    std::vector<std::shared_ptr<GOPDecoder>> CollectDecoders();
+
+    zelcore::threads::RecursiveMutex mMutex{"GOPDecoderManager::mMutex"}; ///< guards the lists
+    // A group goes from each list to the next, and is dropped when it is complete.
+    Decoders mQueued, mReading, mReadyToDecode, mDecoding;
+};
+
+} // namespace Zarquin

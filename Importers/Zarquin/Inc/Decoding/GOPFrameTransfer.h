@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Brastel/MainConceptDecoder.h"
+#include "Plexon/VideoFrames.h"
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+namespace Zarquin {
+
+class EssenceDescriptor;
+class MediaFileDescriptor;
+
+// What the decoders of groups of pictures have in common.
+
+/** A decoder for the clip's codec, from the host's pool; empty for codecs that have none. It keeps its threads and
+ *  buffers from one group to the next. `poolKey` is the importer's id. */
+std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescriptor& essence,
+                                                             const MediaFileDescriptor& file, uint32_t poolKey,
+                                                             bool decodeToFullRange);
+
+/// A picture in the clip's own pixel format, its content undefined; empty when there is none of that size.
+PX::VideoFrameRef MakeVideoFrame(const EssenceDescriptor& essence, int32_t width, int32_t height);
+
+/** Lets a decoder write its picture into a new one of this size, which the caller owns; null when that fails.
+ *  Some decoders need room for more rows than they show: `bufferHeight` says how many, the rest is cut off. `write`
+ * tells the decoder to write, once its destination is set. */
+host::QPixReference TransferPicture(const EssenceDescriptor& essence, MainConceptDecoder& decoder, int32_t width,
+                                    int32_t height, int32_t bufferHeight, const std::function<bool()>& write);
+
+/** Tells the host's user that a frame is missing, with its timecode. `text` is a localised text with its key; "@0" to
+ *  "@3" in it are the frame, its time, the file and `substitute`. Nothing happens for clips without a timecode. */
+void ReportMissingFrame(MediaFileDescriptor& file, int64_t frame, int64_t substitute, const char* text);
+
+} // namespace Zarquin
