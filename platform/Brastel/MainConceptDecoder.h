@@ -99,7 +99,10 @@ protected:
     void SetCodec(Codec codec);
 
 private:
+    struct State;
+
     std::shared_ptr<bufstream> mStream;
+    std::unique_ptr<State> mState;
 };
 
 class H264Decoder : public MainConceptDecoder {

@@ -7,9 +7,6 @@
 namespace Pakrill {
 namespace {
 
-/// Silences the decoder's own messages: damaged data are reported by the one who asked for the frame.
-constexpr int kSilent = 64;
-
 bool SetParameterSets(AVCodecContext& context, const std::vector<uint8_t>& bytes) {
     if (bytes.empty()) return true;
     context.extradata = static_cast<uint8_t*>(av_mallocz(bytes.size() + AV_INPUT_BUFFER_PADDING_SIZE));

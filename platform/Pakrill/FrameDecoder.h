@@ -7,6 +7,9 @@
 
 namespace Pakrill {
 
+/// Added to a decoder's log levels, silences it: damaged data are reported by the one who asked for the frame.
+constexpr int kSilent = 64;
+
 /** Decodes frames that stand alone: one in, its picture out at once. */
 class FrameDecoder {
 public:

@@ -1,0 +1,153 @@
+#include "Brastel/GOPStream.h"
+
+#include "Pakrill/FrameDecoder.h"
+#include "Pakrill/StartCodes.h"
+#include "zelcore/Utility.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+/// Pictures that may lie between one and its turn to be shown. More than streams use; too few would lose pictures.
+constexpr int kReorderDepth = 4;
+/// A picture that hasn't come after so many others, and one for each thread, never comes.
+constexpr size_t kLongestDelay = 16;
+constexpr int kMostThreads = 16;
+
+constexpr uint8_t kMPEG4Picture = 0xb6;
+
+/// The kind of unit that holds a stream's parameters, in the bits of the mask.
+struct SequenceHeaderUnit {
+    AVCodecID codec;
+    uint8_t mask, kind;
+};
+constexpr SequenceHeaderUnit kSequenceHeaderUnits[] = {
+    {AV_CODEC_ID_H264, Pakrill::kH264UnitMask, Pakrill::kH264SequenceParameterSet},
+    {AV_CODEC_ID_HEVC, 0x7e, 33 << 1},
+    {AV_CODEC_ID_MPEG2VIDEO, 0xff, 0xb3},
+    {AV_CODEC_ID_MPEG4, 0xf0, 0x20},
+};
+
+bool HoldsSequenceHeader(std::span<const uint8_t> stream, AVCodecID codec) {
+    const auto* unit = std::ranges::find(kSequenceHeaderUnits, codec, &SequenceHeaderUnit::codec);
+    return unit != std::end(kSequenceHeaderUnits) && Pakrill::FindUnit(stream, unit->mask, unit->kind) < stream.size();
+}
+
+/// A unit of proxy files holds many pictures, each with its headers before it.
+void SplitMPEG4(std::span<const uint8_t> unit, std::vector<std::span<const uint8_t>>& pictures) {
+    constexpr size_t kStartCodeSize = 3;
+    size_t start = 0;
+    bool hasPicture = false;
+    for (size_t at = Pakrill::FindNextUnit(unit, 0); at < unit.size(); at = Pakrill::FindNextUnit(unit, at)) {
+        if (hasPicture) {
+            pictures.push_back(unit.subspan(start, at - kStartCodeSize - start));
+            start = at - kStartCodeSize;
+        }
+        hasPicture = unit[at] == kMPEG4Picture;
+    }
+    pictures.push_back(unit.subspan(start));
+}
+
+} // namespace
+
+std::vector<std::span<const uint8_t>> FindPictures(const SegmentedMemoryBuffer& buffer, AVCodecID codec) {
+    std::vector<std::span<const uint8_t>> pictures;
+    int32_t offset = 0;
+    for (const int32_t size : buffer.GetUnitSizes()) {
+        uint32_t available = 0;
+        const uint8_t* data = buffer.GetPointerAtOffset(offset, available);
+        const std::span unit(data, std::min<size_t>(available, size));
+        if (codec == AV_CODEC_ID_MPEG4) {
+            SplitMPEG4(unit, pictures);
+        } else {
+            pictures.push_back(unit);
+        }
+        offset += size;
+    }
+    return pictures;
+}
+
+bool bufstream::Open(AVCodecID codec) {
+    if (mContext && mContext->codec_id == codec) return true;
+    mContext.reset();
+    mKnowsParameters = false;
+    const AVCodec* decoder = avcodec_find_decoder(codec);
+    ffmpeg::Owned<AVCodecContext> context(avcodec_alloc_context3(decoder));
+    if (!decoder || !context) return false;
+    context->thread_count = std::clamp<int>(zelcore::utility::CPUCount(), 1, kMostThreads);
+    context->has_b_frames = kReorderDepth;
+    context->log_level_offset = Pakrill::kSilent;
+    if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
+    mContext = std::move(context);
+    return true;
+}
+
+void bufstream::SetSequenceHeader(std::span<const uint8_t> header) {
+    // Up to the first picture: what follows belongs to another file.
+    const size_t picture = Pakrill::FindUnit(header, 0xff, kMPEG4Picture);
+    mHeader.assign(header.begin(), header.begin() + (picture < header.size() ? picture - 3 : picture));
+}
+
+bool bufstream::HasSequenceHeader(AVCodecID codec) const {
+    const bool isSameCodec = mContext && mContext->codec_id == codec;
+    return (isSameCodec && mKnowsParameters) || HoldsSequenceHeader(mHeader, codec) ||
+           (!mPictures.empty() && HoldsSequenceHeader(mPictures.front(), codec));
+}
+
+void bufstream::Rewind() {
+    if (mContext && mNext > 0) avcodec_flush_buffers(mContext.get());
+    mEarly.clear();
+    mNext = 0;
+    mIsDrained = false;
+}
+
+ffmpeg::Owned<AVFrame> bufstream::Decode(size_t number) {
+    if (!mContext) return nullptr;
+    mEarly.erase(mEarly.begin(), mEarly.lower_bound(number));
+    const size_t latest = number + kLongestDelay + mContext->thread_count;
+    while (!mEarly.contains(number) && mNext <= latest && Feed()) Receive();
+    auto found = mEarly.extract(number);
+    return found ? std::move(found.mapped()) : nullptr;
+}
+
+/// Gives the decoder its next picture, or the end of them. False when it had that before.
+bool bufstream::Feed() {
+    if (mIsDrained) return false;
+    if (mNext >= mPictures.size()) {
+        mIsDrained = true;
+        avcodec_send_packet(mContext.get(), nullptr);
+        return true;
+    }
+    const std::span<const uint8_t> picture = mPictures[mNext];
+    if (picture.empty()) { // which the decoder would take for the end
+        ++mNext;
+        return true;
+    }
+    const bool lacksHeader = mNext == 0 && !mHeader.empty() && !HoldsSequenceHeader(picture, mContext->codec_id);
+    const std::span<const uint8_t> header =
+        lacksHeader ? std::span<const uint8_t>(mHeader) : std::span<const uint8_t>();
+    if (!mPacket) mPacket.reset(av_packet_alloc());
+    if (!mPacket || av_new_packet(mPacket.get(), static_cast<int>(header.size() + picture.size())) < 0) return false;
+    std::ranges::copy(header, mPacket->data);
+    std::ranges::copy(picture, mPacket->data + header.size());
+    mPacket->pts = static_cast<int64_t>(mNext++);
+    // A damaged picture is missing later on; those behind it may be whole.
+    avcodec_send_packet(mContext.get(), mPacket.get());
+    av_packet_unref(mPacket.get());
+    return true;
+}
+
+void bufstream::Receive() {
+    for (;;) {
+        ffmpeg::Owned<AVFrame> frame(av_frame_alloc());
+        if (!frame) return;
+        const int result = avcodec_receive_frame(mContext.get(), frame.get());
+        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
+        if (result < 0 || frame->decode_error_flags != 0) continue;
+        mKnowsParameters = true;
+        frame->format = Pakrill::GetPlainFormat(frame->format);
+        const auto number = static_cast<size_t>(frame->pts);
+        mEarly[number] = std::move(frame);
+    }
+}

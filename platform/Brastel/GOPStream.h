@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Brastel/SegmentedMemoryBuffer.h"
+#include "host/FfmpegObjects.h"
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <span>
+#include <vector>
+
+/** Where the bytes of each picture lie in a compressed buffer, in stored order. */
+std::vector<std::span<const uint8_t>> FindPictures(const SegmentedMemoryBuffer& buffer, AVCodecID codec);
+
+/** Decodes the pictures of one GOP after the other, in the order in which they are stored.
+ *
+ *  Decoders give pictures in the order in which they are shown. Every picture therefore carries its number, and those
+ *  that come early wait until they are asked for. */
+class bufstream {
+public:
+    /// Opens the decoder, unless it is open for this codec already. What it learnt of the stream stays.
+    bool Open(AVCodecID codec);
+
+    /// From now on the pictures of this buffer count, which must outlive their decoding.
+    void SetPictures(std::vector<std::span<const uint8_t>> pictures) { mPictures = std::move(pictures); }
+    const std::vector<std::span<const uint8_t>>& GetPictures() const { return mPictures; }
+    /// Parameters for a stream without its own.
+    void SetSequenceHeader(std::span<const uint8_t> header);
+
+    /// True when the first picture brings the stream's parameters, or an earlier one did.
+    bool HasSequenceHeader(AVCodecID codec) const;
+
+    /// Back to the first picture, with no pictures to refer to.
+    void Rewind();
+
+    /// The picture with this number, or null. Numbers only grow between two calls of Rewind.
+    ffmpeg::Owned<AVFrame> Decode(size_t number);
+
+private:
+    bool Feed();
+    void Receive();
+
+    ffmpeg::Owned<AVCodecContext> mContext;
+    ffmpeg::Owned<AVPacket> mPacket;
+    std::vector<std::span<const uint8_t>> mPictures;
+    std::vector<uint8_t> mHeader;
+    bool mKnowsParameters = false; ///< the decoder does, from a picture that it was fed
+    size_t mNext = 0;              ///< first picture that the decoder hasn't got
+    bool mIsDrained = false;
+    std::map<size_t, ffmpeg::Owned<AVFrame>> mEarly;
+};
