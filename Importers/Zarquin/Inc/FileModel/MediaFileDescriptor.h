@@ -279,8 +279,17 @@ protected:
     void ReadHeader();
     void ChooseEssenceContainer(const MSDK::Pro::Metadata::Structural::Preface& preface);
     void ReadIdentification(const MSDK::Pro::Metadata::Structural::Preface& preface);
+    void AddExternalPicture(const std::u16string& path,
+                            const MSDK::Pro::Metadata::Structural::EssenceContainerData& container,
+                            MSDK::Pro::MXFIO::Partition& header);
     /// Measures the frames of an ARRIRAW file into `mEditUnitByteCount`.
     void SetArriRawEditUnitByteCount();
+
+    std::unique_ptr<MSDK::Pro::MXFIO::ElementReader> MakeVideoElementReader();
+    /// False unless all bytes arrive.
+    bool ReadFromFile(void* buffer, uint64_t size, uint64_t offset);
+    /// Shows how far a read came that the fail-safe timeout may end.
+    void TraceCheckpoint(const char* operation, int checkpoint) const;
 
     // Each reads one sound track from where its reader stands, `offset` sample frames further on, and answers the
     // sample frames it wrote. `frameSize` is in bytes, for the channels of the track.
@@ -307,7 +316,8 @@ protected:
 
     std::u16string mCompanyName, mProductName, mVersionString; ///< of the program that wrote the file
     bool mHasRIP = true;                                       ///< a random index pack, the file's or a generated one
-    std::atomic<bool> mIsComplete = false;                     ///< a footer partition was found
+    bool mIsGeneratedRIP = false;          ///< made from the partitions that `mPartitionScanner` found
+    std::atomic<bool> mIsComplete = false; ///< a footer partition was found
     std::atomic<int32_t> mEssenceContainerKind = 0, mEssenceContainerMapping = 3;
     uint32_t mHeaderBodySID = 0; ///< 0 when the header partition holds no essence
     std::atomic<bool> mFailSafeArmed = false;
