@@ -1,0 +1,194 @@
+#include "Codecs/FourCharacterCodes.h"
+#include "CustomFileDataSource.h"
+#include "FileModel/CustomReader.h"
+#include "FileModel/GrowingProfile.h"
+#include "FileModel/MXFSupport.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "FileModel/OperationalPatterns.h"
+#include "HSX/AsyncFileReader.h"
+#include "Index/IndexTable.h"
+#include "MetadataDictionaries.h"
+#include "MetadataLookups.h"
+#include "Readers/ClipWrappedReaders.h"
+#include "Readers/CustomAsyncReader.h"
+#include "Readers/ExternalSourceElementReader.h"
+#include "Readers/IndexBasedReaders.h"
+#include "Readers/Op1bAudioElementReader.h"
+#include "Readers/RawFormatReaders.h"
+#include "mxf/EssenceReaders.h"
+#include "mxf/GenericContainer.h"
+#include "mxf/StructuralMetadata.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Profiler.h"
+
+namespace Zarquin {
+
+using namespace MSDK::Pro;
+using MXFIO::ElementReader;
+using zelcore::threads::ScopedLock;
+
+namespace {
+
+constexpr uint32_t kEssenceReaderBlock = 65536;
+
+Templates::Rational<int32_t> GetRate(const Types::Rational& rate) { return {rate.numerator(), rate.denominator()}; }
+
+/// What the library's readers find a track by. Some writers number no track, but all give them IDs.
+uint32_t GetTrackName(const Structural::Track& track) {
+    if (track.trackNumber() && track.trackNumber()->value() != 0) return track.trackNumber()->value();
+    return track.trackID() ? track.trackID()->value() : 0;
+}
+
+bool IsEnabled(const char* setting) { return zelcore::debug::DebugDatabase::Instance().GetFlag(setting); }
+
+} // namespace
+
+std::shared_ptr<MXFIO::ContentStorageReader> MediaFileDescriptor::GetContentStorageReader(uint32_t containerIndex) {
+    ScopedLock lock(*mMutex, "GetContentStorageReader");
+    std::shared_ptr<MXFIO::ContentStorageReader>& storage = mContentStorageReaders[containerIndex];
+    if (storage) return storage;
+
+    ZEL_PROFILE("Zarquin::GetContentStorageReader", 1);
+    const auto reader = mReader.Get();
+    const auto preface = GetPreface();
+    const auto* container = GetEssenceContainerData(containerIndex, preface.get());
+    if (!reader || !container) return {};
+    const bool hasFooter = HasFooter();
+    std::shared_ptr<GrowingProfile> profile;
+    if (!hasFooter &&
+        (mEssenceContainerMapping == GenericContainer::clipWrapped || mEssenceContainerKind == GenericContainer::d10))
+        profile = std::make_shared<GrowingProfile>();
+    const bool isIndexed = mHasRIP && hasFooter;
+    storage = std::make_shared<MXFIO::ContentStorageReader>(reader, *container, isIndexed, isIndexed, profile);
+    return storage;
+}
+
+MXFIO::EssenceReader* MediaFileDescriptor::GetEssenceReader() {
+    ScopedLock lock(*mMutex, "GetEssenceReader");
+    if (mEssenceReader) return mEssenceReader.get();
+    const auto preface = GetPreface();
+    const auto* package = MXFUtils::FindMaterialPackage(preface.get());
+    if (!package) return nullptr;
+
+    ZEL_PROFILE("Zarquin::GetEssenceReader", 8);
+    const auto reader = std::make_shared<CustomReader>(CreateCustomFileDataSource(mFilePath, kEssenceReaderBlock),
+                                                       MXFUtils::GetDictionary());
+    mEssenceReader = std::make_unique<MXFIO::EssenceReader>(reader, *preface, *package, false, true, nullptr);
+    mEssenceReader->setIndexTableHandlingMode(0);
+    return mEssenceReader.get();
+}
+
+// ---- Who wrote the file
+
+bool MediaFileDescriptor::IsAvidXDCAM() const {
+    const auto format = mVideoFormat.Get();
+    return format->mCodec == "mpg2"_codec && format->mOPKind == kOpAtom &&
+           (ContainsNoCase(mCompanyName, u"Avid") || ContainsNoCase(mCompanyName, u"Marquis"));
+}
+
+bool MediaFileDescriptor::IsArriRawFromArri() const {
+    return mVideoFormat->mCodec == "arri"_codec && ContainsNoCase(mCompanyName, u"ARRI");
+}
+
+bool MediaFileDescriptor::IsSonyRawFile() const {
+    return mVideoFormat->mCodec == "sraw"_codec && ContainsNoCase(mCompanyName, u"Sony");
+}
+
+bool MediaFileDescriptor::IsQuivraWriter500Frame1280x540(uint32_t width, uint32_t height) const {
+    return EqualsNoCase(mCompanyName, u"Quivra Systems Incorporated") && mVersionString == u"5.0.0" && width == 1280 &&
+           height == 540;
+}
+
+bool MediaFileDescriptor::UsesIndexBasedReader() const {
+    const auto index = GetIndexTable();
+    return index && (!mIsComplete || index->WasBuiltSpeculatively() || index->HasIndexThatMOGCannotRead());
+}
+
+// ---- Element readers
+
+ElementReader* MediaFileDescriptor::GetVideoElementReader() {
+    ScopedLock lock(*mMutex, "GetVideoElementReader");
+    if (!mVideoElementReader) {
+        ZEL_PROFILE("Zarquin::GetVideoElementReader", 1);
+        TraceCheckpoint("GetVideoElementReader", 1);
+        mVideoElementReader = MakeVideoElementReader();
+        TraceCheckpoint("GetVideoElementReader", 9);
+    }
+    return mVideoElementReader.get();
+}
+
+std::unique_ptr<ElementReader> MediaFileDescriptor::MakeVideoElementReader() {
+    const auto reader = mReader.Get();
+    const auto preface = GetPreface();
+    const Structural::TimelineTrack* track = MXFUtils::FindPictureTrack(preface.get());
+    if (!track)
+        track = MXFUtils::FindPackageTrack(MXFUtils::FindMaterialPackage(preface.get()), MXFUtils::kEssenceTrack);
+    TraceCheckpoint("GetVideoElementReader", 2);
+    if (!track || !reader) return nullptr;
+
+    using namespace GenericContainer;
+    const int32_t kind = mEssenceContainerKind;
+    const auto index = GetIndexTable();
+    if (mHasExternalEssence && !mExternalEssencePaths.empty())
+        return std::make_unique<ExternalVideoEssenceReader>(mExternalEssencePaths.front(), mEditUnitByteCount);
+    if (IsAvidXDCAM() && index) return std::make_unique<AvidXDCAMReader>(reader, index);
+    if (IsSonyRawFile()) return std::make_unique<SonyRAWReader>(reader, mEditUnitByteCount);
+    if (IsArriRawFromArri()) return std::make_unique<ArriRawReader>(reader, mEditUnitByteCount);
+    TraceCheckpoint("GetVideoElementReader", 5);
+    if (UsesIndexBasedReader()) return std::make_unique<CustomIndexBasedElementReader>(reader, index);
+    TraceCheckpoint("GetVideoElementReader", 7);
+    const bool isAvcOrVc3 = kind == avcByteStream || kind == vc3;
+    if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncVideoReader"))
+        return std::make_unique<CustomAsyncVideoReader>(reader, mAsyncFileReader.Get());
+    if ((isAvcOrVc3 || kind == d10) && !HasFooter())
+        return std::make_unique<CustomClipWrappedVideoElementReader>(reader);
+
+    TraceCheckpoint("GetVideoElementReader", 8);
+    const auto storage = GetContentStorageReader(0);
+    const Types::Rational rate = track->editRate() ? *track->editRate() : Types::Rational();
+    return storage ? storage->elementReader(GetTrackName(*track), 0, -1, GetRate(rate)) : nullptr;
+}
+
+ElementReader* MediaFileDescriptor::GetAudioElementReader(uint32_t track) {
+    ScopedLock lock(*mMutex, "GetAudioElementReader");
+    ZEL_PROFILE("Zarquin::GetAudioElementReader", 8);
+    const auto reader = mReader.Get();
+    const auto preface = GetPreface();
+    if (!reader || !preface) return mAudioElementReader.get();
+
+    const auto audio = mTrackAudioInfo.Get();
+    const bool isAvcOrVc3 =
+        mEssenceContainerKind == GenericContainer::avcByteStream || mEssenceContainerKind == GenericContainer::vc3;
+    // The importer's own readers are made once and serve every track.
+    const auto keep = [&](auto make) {
+        if (!mAudioElementReader) mAudioElementReader = make();
+        return mAudioElementReader.get();
+    };
+    if (UsesIndexBasedReader())
+        return keep([&] {
+            return std::make_unique<CustomIndexBasedAudioElementReader>(reader, GetIndexTable(), audio->mPictureOrigin);
+        });
+    if (isAvcOrVc3 && !HasFooter())
+        return keep([&] { return std::make_unique<CustomClipWrappedAudioElementReader>(reader); });
+    if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncAudioReader"))
+        return keep([&] { return std::make_unique<CustomAsyncAudioReader>(reader, mAsyncFileReader.Get()); });
+    if (audio->mOp1bSamplesPerEditUnit != 0)
+        return keep([&] { return std::make_unique<CustomOp1bAudioElementReader>(reader, audio->mBodySID); });
+
+    if (track >= audio->mTracks.size()) return mAudioElementReader.get();
+    const AudioTrackEntry& entry = audio->mTracks[track];
+    const auto* container = GetEssenceContainerData(entry.mContainerIndex, preface.get());
+    const auto* found = FindTrackOfLinkedPackage(entry.mTrackIndex, container, entry.mTrackKind);
+    const auto storage = found ? GetContentStorageReader(entry.mContainerIndex) : nullptr;
+    if (storage)
+        mAudioElementReader = storage->elementReader(
+            GetTrackName(*found), 0, -1,
+            {static_cast<int32_t>(audio->mEditRateNum), static_cast<int32_t>(audio->mEditRateDen)});
+    return mAudioElementReader.get();
+}
+
+void MediaFileDescriptor::TraceCheckpoint(const char* operation, int checkpoint) const {
+    if (mFailSafeArmed) ZEL_TRACE("Zarquin", 6, operation << " checkpoint " << checkpoint);
+}
+
+} // namespace Zarquin
