@@ -1,5 +1,6 @@
 #include "FileModel/ColorLabelCodes.h"
 
+#include "ColorLabels.h"
 #include "zelcore/Debug.h"
 
 #include <gtest/gtest.h>
@@ -44,4 +45,13 @@ TEST(ColorLabelCodes, SonyLogIsKnownOnlyUnderColourManagement) {
     DebugDatabase::Instance().RemoveEntry(kSetting);
     EXPECT_EQ(GetColorPrimariesCode(sGamut3), 1011);
     ClearColorLabelMaps();
+}
+
+TEST(ColorLabelCodes, CodesHaveLabels) {
+    using MSDK::Pro::Types::UniversalLabel;
+    EXPECT_EQ(MXFUtils::TransferCharacteristicLabelForCode(16),
+              UniversalLabel("06.0e.2b.34.04.01.01.0d.04.01.01.01.01.0a.00.00"));
+    EXPECT_EQ(MXFUtils::PrimariesLabelForCode(77), UniversalLabel("06.0e.2b.34.04.01.01.06.04.01.01.01.03.03.00.00"));
+    EXPECT_EQ(MXFUtils::CodingEquationsLabelForCode(77),
+              UniversalLabel("06.0e.2b.34.04.01.01.01.04.01.01.01.02.02.00.00"));
 }

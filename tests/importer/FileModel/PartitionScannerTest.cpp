@@ -93,29 +93,3 @@ TEST(PartitionScanner, DamagedChainsEnd) {
         EXPECT_EQ(scanner.GetPartitionList().size(), previous == 0 ? 2u : 1u) << previous;
     }
 }
-
-TEST(PartitionScanner, LengthFields) {
-    struct Case {
-        std::vector<uint8_t> bytes;
-        uint32_t size; ///< 0: refused
-        uint64_t length;
-    };
-    const Case cases[] = {
-        {{0x7F}, 1, 0x7F},
-        {{0x83, 0x01, 0x02, 0x03}, 4, 0x010203},
-        {{0x88, 0x7F, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}, 9, INT64_MAX},
-        {{0x88, 0x80, 0, 0, 0, 0, 0, 0, 0}, 0, 0},
-        {{0x89, 0, 0, 0, 0, 0, 0, 0, 0, 5}, 10, 5},
-        {{0x89, 1, 0, 0, 0, 0, 0, 0, 0, 5}, 0, 0},
-        {{0x80}, 0, 0},
-        {{0x83, 0x01, 0x02}, 0, 0},
-        {{}, 0, 0},
-    };
-    for (const Case& test : cases) {
-        uint32_t size = 0;
-        uint64_t length = 0;
-        EXPECT_EQ(PartitionScanner::DecodeLengthField(test.bytes, size, length), test.size != 0);
-        EXPECT_EQ(size, test.size);
-        EXPECT_EQ(length, test.length);
-    }
-}

@@ -8,7 +8,6 @@
 #include <deque>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 
 /** Finds the partitions of a file that is still being written and so has neither footer nor random index pack.
@@ -38,10 +37,6 @@ public:
     /// In file order.
     std::deque<PartitionRecord> GetPartitionList() const;
     std::optional<PartitionRecord> GetLastPartition() const;
-
-    /** Reads the length of a KLV packet. False when the bytes end inside it, or when it names no end or one of 2^63 and
-     *  more. */
-    static bool DecodeLengthField(std::span<const uint8_t> bytes, uint32_t& fieldSize, uint64_t& length);
 
 private:
     void WalkPartitions(uint64_t limit);

@@ -1,5 +1,6 @@
 #include "FileModel/PartitionScanner.h"
 
+#include "MetadataUtilities.h"
 #include "mxf/Packs.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Strings.h"
@@ -82,26 +83,6 @@ std::optional<PartitionScanner::PartitionRecord> PartitionScanner::GetLastPartit
     return mPartitions.empty() ? std::nullopt : std::optional(mPartitions.back());
 }
 
-bool PartitionScanner::DecodeLengthField(std::span<const uint8_t> bytes, uint32_t& fieldSize, uint64_t& length) {
-    if (bytes.empty()) return false;
-    if (bytes[0] < 0x80) {
-        fieldSize = 1;
-        length = bytes[0];
-        return true;
-    }
-    const size_t count = bytes[0] & 0x7F;
-    if (count == 0 || count >= bytes.size()) return false;
-    uint64_t value = 0;
-    for (const uint8_t byte : bytes.subspan(1, count)) {
-        if (value >> 56) return false;
-        value = value << 8 | byte;
-    }
-    if (value >> 63) return false;
-    fieldSize = static_cast<uint32_t>(count + 1);
-    length = value;
-    return true;
-}
-
 void PartitionScanner::WalkPartitions(uint64_t limit) {
     std::vector<PartitionRecord> found; // from the end of the file to its start
     PartitionRecord partition;
@@ -160,8 +141,8 @@ bool PartitionScanner::ReadPartition(uint64_t offset, PartitionRecord& record) {
         return false;
     uint32_t lengthSize = 0;
     uint64_t length = 0;
-    if (!DecodeLengthField(std::span(bytes).subspan(kKeySize, std::min(count - kKeySize, kLongestLengthField)),
-                           lengthSize, length) ||
+    if (!MXFUtils::DecodeBERLength(std::span(bytes).subspan(kKeySize, std::min(count - kKeySize, kLongestLengthField)),
+                                   lengthSize, length) ||
         length < kPackFieldsSize || count < kKeySize + lengthSize + kPackFieldsSize)
         return false;
 
