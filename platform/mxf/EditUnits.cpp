@@ -8,14 +8,6 @@
 
 namespace MSDK::Pro::MXFIO {
 
-namespace {
-
-uint64_t startOf(const IndexTables::IndexTableSegment& segment) {
-    return segment.indexStartPosition() ? segment.indexStartPosition()->value() : 0;
-}
-
-} // namespace
-
 EditUnits::EditUnits(std::shared_ptr<Reader> reader, uint32_t bodySID, uint32_t indexSID,
                      std::shared_ptr<ContentStorageProfile> profile)
     : mReader(std::move(reader)),
@@ -74,11 +66,9 @@ std::optional<EditUnits::IndexedUnit> EditUnits::indexed(uint64_t unit) {
     if (const uint64_t size = segment->editUnitByteCount() ? segment->editUnitByteCount()->value() : 0; size != 0)
         return unit > INT64_MAX / size ? std::nullopt : std::optional(IndexedUnit{unit * size, size, nullptr});
 
-    const uint64_t start = startOf(*segment);
-    const uint64_t duration = segment->indexDuration()->value();
     // Some writers give each field an entry.
-    const uint64_t entriesPerUnit = std::max<uint64_t>(segment->indexEntryCount() / duration, 1);
-    const uint64_t i = (unit - start) * entriesPerUnit;
+    const uint64_t entriesPerUnit = std::max<uint64_t>(segment->indexEntryCount() / segment->duration(), 1);
+    const uint64_t i = (unit - static_cast<uint64_t>(segment->start())) * entriesPerUnit;
     if (i >= segment->indexEntryCount()) return std::nullopt;
     const IndexTables::IndexEntry& entry = segment->indexEntry(i);
     uint64_t size = 0;
@@ -156,8 +146,8 @@ std::optional<uint64_t> EditUnits::nextUnitBehind(uint64_t offset) {
 bool EditUnits::startWalk() {
     if (!mWalked.empty()) return true;
     const auto* const last = mIndex.last();
-    if (last && last->indexEntryCount() != 0) {
-        mFirstWalked = startOf(*last) + last->indexDuration()->value() - 1;
+    if (last && last->indexEntryCount() != 0 && last->start() >= 0 && last->duration() < INT64_MAX) {
+        mFirstWalked = static_cast<uint64_t>(last->start()) + std::max<uint64_t>(last->duration(), 1) - 1;
         const auto known = indexed(mFirstWalked);
         if (const auto offset = known ? placeOf(*known) : std::nullopt) mWalked.push_back(*offset);
     } else if (const auto first = firstElement()) {

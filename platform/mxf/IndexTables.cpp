@@ -217,6 +217,11 @@ void IndexTableSegment::addDeltaEntry(uint64_t i, const DeltaEntry& entry) {
     insertAt(mDeltaEntries.mEntries, i, entry);
 }
 
+uint64_t IndexTableSegment::duration() const {
+    if (mDuration && *mDuration > 0) return static_cast<uint64_t>(*mDuration);
+    return mEditUnitByteCount && *mEditUnitByteCount != 0 ? kEndless : 0;
+}
+
 struct IndexTableSegment::Layout {
     uint64_t slices = 0;
     uint64_t positions = 0;
@@ -310,35 +315,24 @@ void IndexTableSegment::serialize(DataIO::DataSink& sink) const {
 
 namespace {
 
-int64_t startOf(const IndexTableSegment& segment) {
-    return segment.indexStartPosition() ? segment.indexStartPosition()->value() : 0;
-}
-
-uint64_t durationOf(const IndexTableSegment& segment) {
-    const int64_t duration = segment.indexDuration() ? segment.indexDuration()->value() : 0;
-    if (duration > 0) return static_cast<uint64_t>(duration);
-    const bool endless = segment.editUnitByteCount() && *segment.editUnitByteCount() != 0;
-    return endless ? UINT64_MAX : 0;
-}
-
 /// Positions from the segment's start on; it must not be later.
 bool covers(const IndexTableSegment& segment, int64_t position) {
-    return static_cast<uint64_t>(position) - static_cast<uint64_t>(startOf(segment)) < durationOf(segment);
+    return static_cast<uint64_t>(position) - static_cast<uint64_t>(segment.start()) < segment.duration();
 }
 
 } // namespace
 
 void IndexTable::add(std::unique_ptr<IndexTableSegment> segment, bool checkOverlap) {
-    const int64_t start = startOf(*segment);
+    const int64_t start = segment->start();
     std::lock_guard lock(mMutex);
     if (checkOverlap) {
         const auto next = mByStart.lower_bound(start);
         if (findLocked(start) || (next != mByStart.end() && covers(*segment, next->first)))
             throw Exceptions::InvalidIndexSegment("an index segment overlaps another one");
     }
-    mLongest = std::max(mLongest, durationOf(*segment));
+    mLongest = std::max(mLongest, segment->duration());
     const auto [entry, added] = mByStart.try_emplace(start, segment.get());
-    if (!added && durationOf(*segment) > durationOf(*entry->second)) entry->second = segment.get();
+    if (!added && segment->duration() > entry->second->duration()) entry->second = segment.get();
     mSegments.push_back(std::move(segment));
 }
 

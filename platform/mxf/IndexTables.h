@@ -140,6 +140,12 @@ public:
     const Types::UInt8* posTableCount() const { return get(mPosTableCount); }
     void posTableCount(const Types::UInt8* count) { set(mPosTableCount, count); }
 
+    /// The first edit unit of the segment, and how many follow from there: `kEndless` when all have one size and the
+    /// segment does not say where they end.
+    static constexpr uint64_t kEndless = UINT64_MAX;
+    int64_t start() const { return mStartPosition ? mStartPosition->value() : 0; }
+    uint64_t duration() const;
+
     uint64_t indexEntryCount() const { return mEntries.size(); }
     const IndexEntry& indexEntry(uint64_t i) const;
     /// Becomes entry `i`; those from there on move up.
