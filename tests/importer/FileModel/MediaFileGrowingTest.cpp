@@ -98,6 +98,25 @@ TEST_F(MediaFileGrowing, OnlyFilesWithoutFooterAreWatched) {
     EXPECT_FALSE(growing->IsGrowing());
 }
 
+TEST_F(MediaFileGrowing, AReadThatTakesTooLongIsGivenUp) {
+    constexpr const char* kTimeout = "Zarquin.FailSafeTimeoutInSeconds";
+    MediaFileDescriptor file(HSX::FromSystemPath(test_support::Clip("dnxhd.mxf")), 0);
+    ASSERT_TRUE(file.OpenFile(false));
+    const auto countFailures = [&] {
+        int failures = 0;
+        uint64_t size = 0, offset = 0;
+        for (int i = 0; i < 200; ++i) failures += file.GetFrameInfo(i % 25, size, offset) != 0;
+        return failures;
+    };
+    zelcore::debug::DebugDatabase::Instance().SetEntry(kTimeout, "-5");
+    file.ArmFailSafeTimeout();
+    EXPECT_EQ(countFailures(), 1) << "the read that finds the deadline passed";
+    file.ArmFailSafeTimeout();
+    file.ClearFailSafeTimeout();
+    EXPECT_EQ(countFailures(), 0);
+    zelcore::debug::DebugDatabase::Instance().RemoveEntry(kTimeout);
+}
+
 TEST_F(MediaFileGrowing, ServersKeepTheEssenceBesideTheFile) {
     struct Case {
         const char16_t *company, *product;

@@ -2,6 +2,7 @@
 
 #include "FileModel/CustomReader.h"
 #include "HSX/File.h"
+#include "Module/HostSuiteCache.h"
 #include "mxf/GenericContainer.h"
 #include "mxf/StructuralMetadata.h"
 #include "mxf/testing/MxfTestWriter.h"
@@ -199,4 +200,18 @@ TEST(MediaFileDescriptor, TheGuidChangesWithTheFile) {
 
     std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) + std::chrono::seconds(1));
     EXPECT_NE(MakeFile(path)->GetFileGUID(), guid);
+}
+
+TEST(MediaFileDescriptor, TheHostNamesPathAndContent) {
+    RegisterSuiteProvider(host::GetBasicSuite());
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    std::ofstream(path) << "x";
+    char a[37], b[37], sameA[37], otherB[37];
+    const auto file = MakeFile(path);
+    ASSERT_TRUE(file->GetMediaAcceleratorRecords(a, b));
+    std::ofstream(path) << "xy";
+    EXPECT_TRUE(MakeFile(path)->GetMediaAcceleratorRecords(sameA, otherB));
+    EXPECT_STREQ(a, sameA);
+    EXPECT_STRNE(b, otherB);
 }
