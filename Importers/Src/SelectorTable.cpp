@@ -18,9 +18,7 @@ void Report(int line, const char* className, const char* function, Write write) 
         std::ostringstream message;
         write(message);
         const std::string name = std::string("VmImportModule<class ") + className + ">::" + function;
-        if (zelcore::debug::DoSimpleAssert(kSourceFile, line, name.c_str(), "false", message.str()) &&
-            zelcore::debug::IsDebuggerAttached())
-            zelcore::debug::BreakIntoDebugger();
+        zelcore::debug::ReportFailedCondition(kSourceFile, line, name.c_str(), "false", message.str());
     } catch (...) {
     }
 }

@@ -28,6 +28,11 @@ bool IsDebuggerAttached() {
 
 void BreakIntoDebugger() { std::raise(SIGTRAP); }
 
+void ReportFailedCondition(const char* file, int line, const char* function, const char* condition,
+                           std::string_view message) {
+    if (DoSimpleAssert(file, line, function, condition, message) && IsDebuggerAttached()) BreakIntoDebugger();
+}
+
 } // namespace zelcore::debug
 
 namespace zelcore::logging {

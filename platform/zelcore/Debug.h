@@ -14,6 +14,9 @@ namespace zelcore::debug {
 bool DoSimpleAssert(const char* file, int line, const char* function, const char* condition, std::string_view message);
 bool IsDebuggerAttached();
 void BreakIntoDebugger();
+/// DoSimpleAssert, and the break when it is wanted and a debugger is attached.
+void ReportFailedCondition(const char* file, int line, const char* function, const char* condition,
+                           std::string_view message);
 
 } // namespace zelcore::debug
 
