@@ -58,6 +58,7 @@ void SV_InterleaveAudioData(const void* source, void* destination, size_t blockB
                             size_t count) {
     const auto* from = static_cast<const uint8_t*>(source);
     auto* to = static_cast<uint8_t*>(destination);
+    if (blockBytes == destinationStride) return SV_CopyMemory(to, from, count * blockBytes);
     if (blockBytes < std::size(kInterleave) && kInterleave[blockBytes]) {
         return kInterleave[blockBytes](from, to, destinationStride, count);
     }

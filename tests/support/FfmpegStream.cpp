@@ -10,13 +10,13 @@ extern "C" {
 
 namespace test_support {
 
-FfmpegStream ReadFfmpegStream(const std::string& path, size_t maximumPackets) {
+FfmpegStream ReadFfmpegStream(const std::string& path, size_t maximumPackets, int index) {
     AVFormatContext* opened = nullptr;
     if (avformat_open_input(&opened, path.c_str(), nullptr, nullptr) < 0) throw std::runtime_error("no media: " + path);
     const std::unique_ptr<AVFormatContext, void (*)(AVFormatContext*)> file(
         opened, [](AVFormatContext* context) { avformat_close_input(&context); });
     avformat_find_stream_info(file.get(), nullptr);
-    const int index = av_find_best_stream(file.get(), AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
+    if (index < 0) index = av_find_best_stream(file.get(), AVMEDIA_TYPE_VIDEO, -1, -1, nullptr, 0);
     if (index < 0) throw std::runtime_error("no picture: " + path);
 
     FfmpegStream stream;

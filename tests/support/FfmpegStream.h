@@ -6,7 +6,7 @@
 
 namespace test_support {
 
-/// The first video stream of a file, as ffmpeg's libraries see it.
+/// One stream of a file, as ffmpeg's libraries see it. Sound has no size, depth, range and rate.
 struct FfmpegStream {
     int width = 0;
     int height = 0;
@@ -17,7 +17,7 @@ struct FfmpegStream {
     std::vector<std::vector<uint8_t>> packets; ///< in stored order
 };
 
-/// Reads what the file says of the stream, and at most so many of its packets.
-FfmpegStream ReadFfmpegStream(const std::string& path, size_t maximumPackets);
+/// Reads what the file says of the stream, by default its video, and at most so many of its packets.
+FfmpegStream ReadFfmpegStream(const std::string& path, size_t maximumPackets, int index = -1);
 
 } // namespace test_support

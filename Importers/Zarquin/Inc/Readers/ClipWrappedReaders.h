@@ -15,15 +15,14 @@ protected:
     explicit CustomClipWrappedElementReader(std::shared_ptr<CustomReader> reader);
 
     uint64_t mEditUnitSize = 0;                        ///< of the second edit unit and all behind it
-    uint64_t mSoundOffset = 0;                         ///< of sound element 0, from the start of the essence
+    uint32_t mSoundElements = 0;                       ///< in each edit unit
+    uint64_t mSoundOffset = 0;                         ///< of the first one, from the start of the essence
     uint64_t mSoundStride = 0;                         ///< from one sound element to the next
     MSDK::Pro::MXFIO::Partition* mPartition = nullptr; ///< holds the essence; the file's reader owns it
-    uint32_t mBodySID = 0;
-    bool mFirstEditUnitIsLarger = false; ///< by 512 bytes, which its picture has more
+    bool mFirstEditUnitIsLarger = false;               ///< by the parameter sets before its picture
 
 private:
-    MSDK::Pro::MXFIO::Partition* FindEssencePartition();
-    void Measure();
+    void Measure(MSDK::Pro::MXFIO::Partition& partition);
 };
 
 class CustomClipWrappedVideoElementReader final : public CustomClipWrappedElementReader {

@@ -1,25 +1,21 @@
 #pragma once
 
+#include "Readers/AsyncReads.h"
 #include "Readers/CustomElementReader.h"
-#include "mxf/Forward.h"
-#include "zelcore/Threads.h"
+#include "mxf/Klv.h"
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
+#include <span>
 #include <vector>
-
-namespace HSX {
-class AsyncFileReader;
-}
 
 namespace Zarquin {
 
-/** Reads edit units of a constant size through the host's asynchronous file reader, several at once and in whole
- *  sectors. The layout of an edit unit is measured once and holds for all. */
+/** Reads edit units of a constant size through the host's asynchronous file reader. The layout of an edit unit is
+ *  measured once and holds for all. */
 class CustomAsyncReader : public CustomElementReader {
 public:
-    ~CustomAsyncReader() override;
     /// Only the video reader gives packets: the record stays as it is.
     void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
 
@@ -28,43 +24,37 @@ protected:
      *  list of its elements. */
     CustomAsyncReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<HSX::AsyncFileReader> fileReader);
 
-    /// A run of bytes on its way from the file.
-    struct Request;
-    /// Queues the read of `size` bytes at an offset of the file. Close the gate before the first of a group.
-    std::shared_ptr<Request> QueueRead(uint64_t offset, uint64_t size);
-    /// Waits for all queued reads. False when one of them failed or came short.
-    bool WaitForReads();
+    /// A packet of the first edit unit. All others have the same at the same place.
+    struct Element {
+        MSDK::Pro::KLV::Key key;
+        uint8_t lengthFieldSize;
+        uint32_t offset; ///< in the edit unit
+        uint32_t length; ///< of the value
 
-    zelcore::threads::Gate mGate;
-    std::atomic<uint32_t> mOutstandingReads = 0;
-    std::atomic<bool> mFailed = false; ///< of the reads queued since the gate was closed
-    uint64_t mEditUnitByteCount = 0;
-    uint64_t mBodyOffset = 0;          ///< of edit unit 0 in the file
-    uint32_t mPictureDelta = 0;        ///< of the picture element in the edit unit
-    uint32_t mPictureLength = 0;       ///< of its value
-    uint32_t mPictureHeaderLength = 0; ///< key and length field
-    std::vector<uint32_t> mSoundDeltas;
-    std::vector<uint32_t> mSoundLengths;
-    uint32_t mSoundHeaderLength = 0;
-    MSDK::Pro::MXFIO::Partition* mPartition = nullptr; ///< holds the essence; the file's reader owns it
-    uint32_t mBodySID = 0;
+        uint32_t GetEnd() const { return offset + MSDK::Pro::KLV::Key::kSize + lengthFieldSize + length; }
+    };
+
+    /// Where an edit unit begins in the file.
+    uint64_t GetPlace(uint64_t editUnit) const;
+    /// The value of the element's packet at an offset of the file, out of the bytes that were read. Empty when
+    /// something else stands there, or not all of it: the essence has ended.
+    static std::span<const uint8_t> FindValue(const FileBytes& read, uint64_t offset, const Element& element);
+
+    std::optional<Element> mPicture;
+    std::vector<Element> mSounds;
     std::shared_ptr<HSX::AsyncFileReader> mFileReader;
 
 private:
-    friend void AsyncIOCompletionRoutine(HSX::AsyncFileReader*, uint64_t, uint32_t, uint32_t, void*, void*, void*,
-                                         void*, int32_t);
     void MeasureEditUnit();
-};
 
-/// What the file reader calls when a read is over, on a thread of its own.
-void AsyncIOCompletionRoutine(HSX::AsyncFileReader* fileReader, uint64_t offset, uint32_t requested, uint32_t read,
-                              void* buffer, void* reader, void* request, void* unused, int32_t status);
+    uint64_t mEditUnitByteCount = 0;
+    uint64_t mBodyOffset = 0; ///< of edit unit 0 in the file
+};
 
 class CustomAsyncVideoReader final : public CustomAsyncReader {
 public:
     CustomAsyncVideoReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<HSX::AsyncFileReader> fileReader)
         : CustomAsyncReader(std::move(reader), std::move(fileReader)) {}
-    /// The packet's value is the picture, and reports its place in the file.
     void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
 };
 
@@ -74,10 +64,17 @@ public:
         : CustomAsyncReader(std::move(reader), std::move(fileReader)) {}
 
     /** Reads sample frames from the edit unit that `seek` named, `sampleOffset` frames into it, and interleaves those
-     *  of all sound elements. `blockSize` is the size in bytes of one element's sample frame. Answers 0, or -1 with no
-     *  samples when a read failed. */
+     *  of all sound elements. `blockSize` is the size in bytes of one element's sample frame. Fewer come at the end of
+     *  the essence. Answers 0, or -1 with no samples when a read failed. */
     int32_t FetchAudio(uint32_t sampleCount, uint32_t blockSize, uint64_t sampleOffset, uint8_t* destination,
                        uint32_t& samplesRead);
+
+private:
+    /// The sound of the next edit units, each from its first sound element on. None when a read failed.
+    std::optional<std::vector<FileBytes>> ReadEditUnits(uint64_t count);
+    /// Interleaves at most `limit` sample frames of one edit unit behind the first `skip`. Answers how many it has.
+    uint64_t CopyEditUnit(const FileBytes& read, uint32_t blockSize, uint64_t skip, uint64_t limit,
+                          uint8_t* destination) const;
 };
 
 } // namespace Zarquin

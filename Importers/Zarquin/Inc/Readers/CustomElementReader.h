@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 namespace Zarquin {
 
@@ -16,19 +17,17 @@ class CustomElementReader : public MSDK::Pro::MXFIO::ElementReader {
 public:
     using ElementEditUnit = MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit;
 
-    explicit CustomElementReader(std::shared_ptr<CustomReader> reader);
-    ~CustomElementReader() override;
+    explicit CustomElementReader(std::shared_ptr<CustomReader> reader) : mReader(std::move(reader)) {}
 
     /// The edit unit that the next read gives, whether there is one or not. Always true.
-    bool seek(uint64_t editUnit) override;
+    bool seek(uint64_t editUnit) override {
+        mNextEditUnit = editUnit;
+        return true;
+    }
 
 protected:
-    /// Gives the record to the caller, or an empty one when it has no packet.
-    static void Deliver(ElementEditUnit& from, ElementEditUnit& to);
-
     std::shared_ptr<CustomReader> mReader;
     uint64_t mNextEditUnit = 0;
-    ElementEditUnit mCurrent;
 };
 
 /** A reader of sound that serves all tracks of its file. */

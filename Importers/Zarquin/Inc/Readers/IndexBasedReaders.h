@@ -12,7 +12,8 @@ class IndexTable;
 /// Finds pictures through the file's frame index.
 class CustomIndexBasedElementReader : public CustomElementReader {
 public:
-    CustomIndexBasedElementReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<IndexTable> indexTable);
+    CustomIndexBasedElementReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<IndexTable> indexTable)
+        : CustomElementReader(std::move(reader)), mIndexTable(std::move(indexTable)) {}
     /// The record's key-frame offset is the distance back to the key frame, without a sign.
     void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
 
@@ -25,7 +26,8 @@ class CustomIndexBasedAudioElementReader final : public CustomIndexBasedElementR
 public:
     /// `editUnitOffset`: edit units of the file before the first one that this reader counts.
     CustomIndexBasedAudioElementReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<IndexTable> indexTable,
-                                       uint64_t editUnitOffset);
+                                       uint64_t editUnitOffset)
+        : CustomIndexBasedElementReader(std::move(reader), std::move(indexTable)), mEditUnitOffset(editUnitOffset) {}
     /// Past the end of the index only the record's packet is released.
     void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
 

@@ -8,38 +8,35 @@
 
 namespace Zarquin {
 
-bool IsArriRawFrameKey(const MSDK::Pro::KLV::Key& key);
-bool IsSonyRawFrameKey(const MSDK::Pro::KLV::Key& key);
-
 /// Reads frames that lie at a constant distance from each other, behind whatever precedes the first one.
 class RawFrameElementReader : public CustomElementReader {
 public:
     void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
 
 protected:
-    using FrameKeyTest = bool (*)(const MSDK::Pro::KLV::Key&);
+    using FrameTest = bool (*)(const MSDK::Pro::KLV::Packet*);
 
     /// `editUnitByteCount`: the distance. `searchAllPartitions`: go on where the first partition has no essence.
-    RawFrameElementReader(std::shared_ptr<CustomReader> reader, uint32_t editUnitByteCount, FrameKeyTest isFrame,
+    RawFrameElementReader(std::shared_ptr<CustomReader> reader, uint32_t editUnitByteCount, FrameTest isFrame,
                           bool searchAllPartitions);
 
 private:
-    MSDK::Pro::MXFIO::Partition* mPartition = nullptr; ///< the file's reader owns it
+    void FindFirstFrame(bool searchAllPartitions);
+
+    MSDK::Pro::MXFIO::Partition* mPartition = nullptr; ///< holds the frames; the file's reader owns it
     uint32_t mEditUnitByteCount;
     uint64_t mFirstFrameOffset = 0; ///< from the start of the partition's essence
-    FrameKeyTest mIsFrame;
+    FrameTest mIsFrame;
 };
 
 class ArriRawReader final : public RawFrameElementReader {
 public:
-    ArriRawReader(std::shared_ptr<CustomReader> reader, uint32_t editUnitByteCount)
-        : RawFrameElementReader(std::move(reader), editUnitByteCount, IsArriRawFrameKey, true) {}
+    ArriRawReader(std::shared_ptr<CustomReader> reader, uint32_t editUnitByteCount);
 };
 
 class SonyRAWReader final : public RawFrameElementReader {
 public:
-    SonyRAWReader(std::shared_ptr<CustomReader> reader, uint32_t editUnitByteCount)
-        : RawFrameElementReader(std::move(reader), editUnitByteCount, IsSonyRawFrameKey, false) {}
+    SonyRAWReader(std::shared_ptr<CustomReader> reader, uint32_t editUnitByteCount);
 };
 
 /// Cuts MPEG-2 that lies in one packet for the whole clip into edit units, by the file's frame index.

@@ -1,0 +1,44 @@
+#include "Readers/BodyPackets.h"
+
+#include "FileModel/CustomReader.h"
+#include "mxf/StructuralMetadata.h"
+
+namespace Zarquin {
+
+using namespace MSDK::Pro;
+namespace Structural = Metadata::Structural;
+
+namespace {
+
+uint32_t FindBodySID(MXFIO::Partition& header) {
+    const auto metadata = header.headerMetadata();
+    const auto* preface = metadata ? Structural::findPreface(*metadata) : nullptr;
+    const auto* storage = preface ? preface->contentStorage() : nullptr;
+    uint32_t bodySID = 0;
+    for (uint32_t i = 0; storage && i < storage->packagesCount(); ++i) {
+        const auto* package = dynamic_cast<const Structural::SourcePackage*>(storage->package(i));
+        const auto* uid = package ? package->packageUID() : nullptr;
+        const auto* container = uid ? storage->essenceContainerDataFor(*uid) : nullptr;
+        if (container && container->bodySID()) bodySID = *container->bodySID();
+    }
+    return bodySID;
+}
+
+} // namespace
+
+bool HasEssence(MXFIO::Partition& partition) {
+    partition.rewind();
+    const bool hasEssence = FindInBody(partition, IsNoFill) != nullptr;
+    partition.rewind();
+    return hasEssence;
+}
+
+MXFIO::Partition* FindEssencePartition(CustomReader& reader) {
+    MXFIO::Partition* const header = reader.headerPartition();
+    if (!header || HasEssence(*header)) return header;
+    const uint32_t bodySID = FindBodySID(*header);
+    MXFIO::Partition* const body = bodySID ? reader.nextPartition(*header, bodySID) : nullptr;
+    return body && HasEssence(*body) ? body : nullptr;
+}
+
+} // namespace Zarquin

@@ -1,0 +1,169 @@
+#include "Readers/CustomAsyncReader.h"
+
+#include "FileModel/CustomReader.h"
+#include "FileModel/MXFSupport.h"
+#include "HSX/AsyncFileReader.h"
+#include "Readers/BodyPackets.h"
+#include "Readers/BufferDataSource.h"
+#include "Sorvane/Sorvane.h"
+#include "mxf/Exceptions.h"
+#include "mxf/IndexTables.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Profiler.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+using namespace MSDK::Pro;
+using KLV::Key;
+using KLV::Packet;
+
+namespace {
+
+constexpr char kSourceFile[] = "CustomAsyncReader";
+/// At once, for one request of sound.
+constexpr uint64_t kMostReads = 256;
+
+/// Of the file's edit units. Throws InvalidIndexSegment when they have no common one.
+uint32_t GetEditUnitByteCount(MXFIO::Partition& header) {
+    header.rewind();
+    if (const auto packet = header.nextIndexTableSegmentsKLV()) {
+        const IndexTables::IndexTableSegment segment(*packet);
+        if (segment.indexSID()) ZEL_TRACE("CustomAsyncReader", 6, "IndexSID: " << segment.indexSID()->value());
+        const Types::UInt32* count = segment.editUnitByteCount();
+        if (count && *count != 0 && segment.deltaEntryCount() != 0) return *count;
+    }
+    throw Exceptions::InvalidIndexSegment("Either no edit unit byte count or missing delta entries in the index table "
+                                          "in the header partition",
+                                          kSourceFile, __LINE__);
+}
+
+} // namespace
+
+CustomAsyncReader::CustomAsyncReader(std::shared_ptr<CustomReader> reader,
+                                     std::shared_ptr<HSX::AsyncFileReader> fileReader)
+    : CustomElementReader(std::move(reader)), mFileReader(std::move(fileReader)) {
+    MeasureEditUnit();
+}
+
+void CustomAsyncReader::MeasureEditUnit() {
+    MXFIO::Partition* const header = mReader->headerPartition();
+    if (!header) return;
+    mEditUnitByteCount = Zarquin::GetEditUnitByteCount(*header);
+    MXFIO::Partition* const body = FindEssencePartition(*mReader);
+    if (!body) return;
+    mBodyOffset = body->bodyAbsoluteOffset();
+
+    for (auto packet = body->nextBodyKLV(); packet; packet = body->nextBodyKLV()) {
+        const uint64_t offset = packet->keyAbsoluteOffset() - mBodyOffset;
+        // A damaged length must not make every read as long.
+        if (packet->length() > mReader->dataSource()->remaining()) break;
+        if (offset + packet->klvLength() > mEditUnitByteCount) break;
+        const Element element{packet->key(), packet->berLength(), static_cast<uint32_t>(offset),
+                              static_cast<uint32_t>(packet->length())};
+        uint32_t number;
+        if (IsPictureElementKey(packet.get()))
+            mPicture = element;
+        else if (GetSoundElementNumber(packet.get(), number))
+            mSounds.push_back(element);
+    }
+}
+
+uint64_t CustomAsyncReader::GetPlace(uint64_t editUnit) const {
+    return mBodyOffset + GetBytesBefore(editUnit, mEditUnitByteCount);
+}
+
+std::span<const uint8_t> CustomAsyncReader::FindValue(const FileBytes& read, uint64_t offset, const Element& element) {
+    const auto bytes = read.bytes.subspan(std::min<uint64_t>(offset - read.offset, read.bytes.size()));
+    DataIO::Memory::MemoryDataSource source(bytes.data(), bytes.size());
+    try {
+        const KLV::Header header = KLV::readHeader(source);
+        if (header.key != element.key || header.valueLength > source.remaining()) return {};
+        return bytes.subspan(source.absoluteOffset(), header.valueLength);
+    } catch (const Exceptions::BaseException&) {
+        return {};
+    }
+}
+
+void CustomAsyncReader::nextEditUnit(uint64_t, ElementEditUnit&) {
+    zelcore::debug::ReportFailedCondition(kSourceFile, __LINE__, "Zarquin::CustomAsyncReader::nextEditUnit", "false",
+                                          "");
+}
+
+void CustomAsyncVideoReader::nextEditUnit(uint64_t, ElementEditUnit& out) {
+    out.reset();
+    if (!mPicture) return;
+    const uint64_t place = GetPlace(mNextEditUnit++) + mPicture->offset;
+    AsyncReads reads(*mFileReader);
+    reads.Queue(place, mPicture->GetEnd() - mPicture->offset);
+    ZEL_TRACE("CustomAsyncVideoReader", 9, "Queuing video read at location: " << std::hex << place);
+    const auto pieces = reads.Wait();
+    if (!pieces) return;
+    const FileBytes& read = pieces->front();
+    const auto value = FindValue(read, place, *mPicture);
+    if (value.empty()) return;
+    const uint64_t valueOffset = place + (value.data() - read.bytes.data());
+    out.packet = std::make_unique<Packet>(mPicture->key, mPicture->lengthFieldSize, value.size(),
+                                          std::make_shared<BufferDataSource>(read.buffer, value, valueOffset));
+}
+
+std::optional<std::vector<FileBytes>> CustomAsyncAudioReader::ReadEditUnits(uint64_t count) {
+    const Element &first = mSounds.front(), &last = mSounds.back();
+    AsyncReads reads(*mFileReader);
+    for (; count > 0; --count) {
+        const uint64_t place = GetPlace(mNextEditUnit++) + first.offset;
+        const uint32_t size = last.GetEnd() - first.offset;
+        reads.Queue(place, size);
+        ZEL_TRACE("CustomAsyncAudioReader", 9,
+                  "Queuing audio read at location: " << std::hex << place << "for " << size << " bytes");
+    }
+    return reads.Wait();
+}
+
+uint64_t CustomAsyncAudioReader::CopyEditUnit(const FileBytes& read, uint32_t blockSize, uint64_t skip, uint64_t limit,
+                                              uint8_t* destination) const {
+    std::vector<std::span<const uint8_t>> sounds;
+    uint64_t length = UINT64_MAX;
+    for (const Element& element : mSounds) {
+        sounds.push_back(FindValue(read, read.offset + element.offset - mSounds.front().offset, element));
+        length = std::min<uint64_t>(length, sounds.back().size() / blockSize);
+    }
+    const uint64_t count = std::min(length - std::min(length, skip), limit);
+    for (size_t i = 0; i < sounds.size() && count > 0; ++i)
+        SV_InterleaveAudioData(&sounds[i][skip * blockSize], destination + i * blockSize, blockSize,
+                               sounds.size() * blockSize, count);
+    return length;
+}
+
+int32_t CustomAsyncAudioReader::FetchAudio(uint32_t sampleCount, uint32_t blockSize, uint64_t sampleOffset,
+                                           uint8_t* destination, uint32_t& samplesRead) {
+    ZEL_PROFILE("Zarquin::CustomAsyncAudioReader::TotalTime", 5);
+    samplesRead = 0;
+    bool hasEnded = mSounds.empty() || blockSize == 0, hasFailed = false;
+    while (samplesRead < sampleCount && !hasEnded) {
+        const uint64_t editUnitLength = std::max<uint64_t>(mSounds.front().length / blockSize, 1);
+        const uint64_t wanted = std::min(sampleOffset, editUnitLength) + sampleCount - samplesRead;
+        const auto reads = ReadEditUnits(std::min((wanted + editUnitLength - 1) / editUnitLength, kMostReads));
+        if (!reads) {
+            hasFailed = true;
+            samplesRead = 0;
+            break;
+        }
+        ZEL_PROFILE("Zarquin::CustomAsyncAudioReader::Interleaving", 8);
+        for (size_t i = 0; i < reads->size() && !hasEnded; ++i) {
+            const uint64_t missing = sampleCount - samplesRead;
+            const uint64_t length = CopyEditUnit((*reads)[i], blockSize, sampleOffset, missing,
+                                                 destination + samplesRead * mSounds.size() * blockSize);
+            hasEnded = length == 0;
+            samplesRead += std::min(length - std::min(length, sampleOffset), missing);
+            sampleOffset -= std::min(length, sampleOffset);
+        }
+    }
+    if (samplesRead != sampleCount)
+        zelcore::debug::ReportFailedCondition(kSourceFile, __LINE__, "Zarquin::CustomAsyncAudioReader::FetchAudio",
+                                              "samplesRead == inNumSamples", "");
+    return hasFailed ? -1 : 0;
+}
+
+} // namespace Zarquin
