@@ -42,6 +42,7 @@ class MetadataSet;
 class PartitionDictionary;
 class PartitionMetadata;
 namespace Structural {
+class CDCIEssenceDescriptor;
 class ContentStorage;
 class EssenceContainerData;
 class GenericDataEssenceDescriptor;
@@ -51,6 +52,7 @@ class GenericPictureEssenceDescriptor;
 class GenericSoundEssenceDescriptor;
 class MaterialPackage;
 class Preface;
+class RGBAEssenceDescriptor;
 class Sequence;
 class SourcePackage;
 class TimecodeComponent;

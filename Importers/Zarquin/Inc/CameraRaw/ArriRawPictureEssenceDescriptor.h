@@ -1,12 +1,16 @@
 #pragma once
 
 #include "mxf/Forward.h"
+#include "mxf/StructuralMetadata.h"
 
 #include <memory>
 
 /** The picture descriptor of ARRIRAW files, which only the camera maker defines. Only files that the maker's library
  *  opens have one, see ArriMxfClipReader; until then these functions answer empty pointers. */
-class ArriRawPictureEssenceDescriptor;
+class ArriRawPictureEssenceDescriptor : public MSDK::Pro::Metadata::Structural::GenericPictureEssenceDescriptor {
+public:
+    using GenericPictureEssenceDescriptor::GenericPictureEssenceDescriptor;
+};
 
 /// Teaches the partition's dictionary the set that has this key.
 std::shared_ptr<MSDK::Pro::MetaMetadata::MetaMetadataSet>

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <bitset>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -32,7 +31,6 @@ private:
 
     std::string_view mText;
     std::string mDelimiters;
-    std::bitset<256> mIsDelimiter;
     size_t mPosition;
     bool mSkipRepeated;
 };

@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -68,6 +69,8 @@ public:
     virtual bool GetSourceColorSpace(std::span<const uint8_t> settings, host::ColorSpaceRecord& record) const;
     virtual bool GetWorkingColorSpace(std::span<const uint8_t> settings, host::ColorSpaceRecord& record) const;
 
+    /// Reads the colours once and for all. Part of the analysis: `FindEssenceDescriptor` calls it at its end.
+    void ReadColorDescription();
     /// Colour codes from the camera's own metadata, else from the picture descriptor; each may be unspecified.
     void GetColorDescription(uint32_t& primaries, uint32_t& transfer, uint32_t& matrix) const;
     /// Whether the metadata (or `force`) says full range, and for H.264 also the stream.
@@ -149,17 +152,21 @@ public:
     bool mArriRawContainerFlag = false; ///< ARRIRAW in the container that SMPTE defined
 
 protected:
-    /** The first step of every analysis: size, field order, pixel aspect, depth and rates from the picture
-     *  descriptor. False without a picture descriptor, coding label or usable size and rate. */
+    /** The first step of every analysis: size, field order, pixel aspect, depth and rate from the picture descriptor.
+     *  False without a picture descriptor, coding label or rate, and for a size that no picture has. */
     bool AnalyzePictureDescriptor();
     /// Writes the pixel aspect that `mAspectRatio` means for the record's size.
     void UpdatePixelAspect();
     /// Offers half the size where both sides are even.
     void AddHalfSizeDecodeFormat(VmPixelFormat pixelFormat);
 
-    /** The whole of frame 0, its position in `mFirstFramePosition`. Empty when it cannot be found or read, or claims
-     *  more bytes than a picture can have. */
+    /** Finds frame 0, its position in `mFirstFramePosition`. False also when it reaches beyond the file, or claims more
+     *  bytes than a picture can have. */
+    bool LocateFirstFrame(uint64_t& size);
+    /// The whole of frame 0; empty when it cannot be found or read.
     std::shared_ptr<zelcore::allocator::RecycledMemory> ReadFirstFrame();
+    /// Such as "50".
+    static std::u16string DescribeMegabits(uint32_t bitRate);
     /// Bits a second when every frame has this many bytes; 0 without a sound edit rate.
     uint32_t BitRateForFrameSize(uint64_t frameSize) const;
 
@@ -168,16 +175,39 @@ protected:
     bool SetupAvidOpAtomFrameIndex(uint64_t defaultFrameSize);
     /// Learns bit rate, parameter sets, depth, range and camera family from frame 0; `frameSize` 0 when not known.
     void AnalyzeFirstAvcFrame(uint64_t frameSize);
-    /// The same for long GOPs and, with `avc` false, the parameter sets alone for HEVC.
-    void ParseBitstreamforSPS_PPS_Data(bool avc);
+    /** Keeps the parameter sets at the start of a frame for the decoder, and for H.264 (`avc`) notes depth, range and
+     *  camera family. Without a frame nothing happens. */
+    void ParseBitstreamforSPS_PPS_Data(const zelcore::allocator::RecycledMemory* firstFrame, bool avc);
+    /// Notes depth, range and camera family of an H.264 frame.
+    void NoteAvcBitstream(const uint8_t* data, uint64_t size);
 
+    /// Whether the host manages the colours of H.264 from this family of cameras.
+    bool IsAvcColorManaged() const;
     /** The log curve that a Sony camera noted for frame 0 (a `SonyGamma`). For codecs other than H.264 it also asks the
      *  decoder for full range. */
     uint32_t CheckForSLOGColorSpace();
     /// Colour codes that a Sony camera noted for frame 0; a code that it did not note stays as it was.
-    void GetSonyColorSpace(uint32_t& primaries, uint32_t& transfer, uint32_t& matrix) const;
+    void GetSonyColorSpace(uint32_t& primaries, uint32_t& transfer, uint32_t& matrix);
     /// 0 when the camera's metadata settles all three codes; else 3, the codes perhaps partly filled.
-    uint32_t GetCameraColorCodes(uint32_t& primaries, uint32_t& transfer, uint32_t& matrix) const;
+    uint32_t GetCameraColorCodes(uint32_t& primaries, uint32_t& transfer, uint32_t& matrix);
+
+    /// The picture descriptor as one of its kinds; null when it is another.
+    template <class Kind>
+    const Kind* GetPictureDescriptorAs() const {
+        return mFileContext ? dynamic_cast<const Kind*>(mFileContext->mPictureDescriptor.get()) : nullptr;
+    }
+
+private:
+    /// What a Sony camera noted for frame 0: labels by their local tags, in stored order. Read once. `caller` is named
+    /// in the trace of a failure.
+    struct AcquisitionLabel;
+    const std::vector<AcquisitionLabel>& GetAcquisitionLabels(const char* caller);
+
+    struct ColorCodes {
+        uint32_t primaries = kColorUnspecified, transfer = kColorUnspecified, matrix = kColorUnspecified;
+    };
+    std::optional<ColorCodes> mColorCodes;
+    std::shared_ptr<const std::vector<AcquisitionLabel>> mAcquisitionLabels;
 };
 
 /// Whether the user lets H.264 and HEVC decode in hardware.

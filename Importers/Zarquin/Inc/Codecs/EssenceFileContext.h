@@ -11,6 +11,12 @@
 
 namespace Zarquin {
 
+/// An item of a metadata set, or what holds for a file that does not have it.
+template <class Item, class Value>
+Value ValueOr(const Item* item, Value missing) {
+    return item ? static_cast<Value>(item->value()) : missing;
+}
+
 /** What a file's header metadata says about its picture and its maker. The pointers belong to the partition metadata,
  *  which the context keeps alive. */
 struct EssenceFileContext {
@@ -20,9 +26,10 @@ struct EssenceFileContext {
     const MSDK::Pro::Metadata::Structural::EssenceContainerData* mEssenceContainerData = nullptr;
     const MSDK::Pro::Metadata::Structural::GenericPackage* mLinkedPackage = nullptr;
     const MSDK::Pro::Metadata::Structural::SourcePackage* mSourcePackage = nullptr;
-    const MSDK::Pro::Metadata::Structural::GenericPictureEssenceDescriptor* mPictureDescriptor = nullptr;
+    /// Shared, because that of a camera-raw file lives outside of the partition metadata.
+    std::shared_ptr<const MSDK::Pro::Metadata::Structural::GenericPictureEssenceDescriptor> mPictureDescriptor;
     const MSDK::Pro::Types::UniversalLabel* mPictureCoding = nullptr;
-    const MSDK::Pro::Metadata::Structural::Track* mPictureTrack = nullptr;
+    const MSDK::Pro::Metadata::Structural::TimelineTrack* mPictureTrack = nullptr;
     /// The sequence that gave the duration.
     const MSDK::Pro::Metadata::Structural::Sequence* mSequence = nullptr;
     /// The program that wrote the file; empty where the file does not say.
@@ -39,6 +46,8 @@ enum ChromaSubsampling : uint32_t { kChromaUnknown = 0, kChroma420 = 1, kChroma4
 // The questions below answer "no", 0 or an empty text where the metadata says nothing.
 
 bool IsSonyFile(const EssenceFileContext& context);
+/// Written by Avid or Marquis.
+bool IsAvidFile(const EssenceFileContext& context);
 /// An OP-Atom file that neither Avid nor Marquis wrote: it comes from a P2 card.
 bool IsThirdPartyOpAtom(const EssenceFileContext& context);
 /// An OP1b file in a folder named exactly "AVCLIP".

@@ -13,7 +13,7 @@ namespace Zarquin {
 bool LabelTextEquals(std::u16string_view a, std::u16string_view b);
 
 /// Whether the label begins with the bytes that the dotted text gives.
-bool LabelStartsWith(const MSDK::Pro::Types::UniversalLabel& label, std::u16string_view dottedStart);
+bool LabelStartsWith(const MSDK::Pro::Types::UniversalLabel& label, std::string_view dottedStart);
 
 /** Some files carry a DV essence-container label where the coding label belongs. True for these; `flavour` is then
  *  the byte that tells the kind of DV. */

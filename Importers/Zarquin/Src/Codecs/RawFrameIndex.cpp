@@ -1,0 +1,42 @@
+#include "Codecs/RawFrameIndex.h"
+
+#include "Module/IEssenceDescriptorSupport.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+ConstantFrameIndex::ConstantFrameIndex(int64_t frameCount, uint64_t frameSize, uint64_t frameStride,
+                                       uint64_t firstFramePosition)
+    : mFrameCount(frameCount),
+      mFrameSize(frameSize),
+      mFrameStride(frameStride),
+      mFirstFramePosition(firstFramePosition) {}
+
+bool ConstantFrameIndex::GetFrame(int64_t frame, uint64_t& size, uint64_t& position, uint32_t& flags) const {
+    if (frame < 0 || frame >= mFrameCount) return false;
+    size = mFrameSize;
+    position = static_cast<uint64_t>(frame) * mFrameStride + mFirstFramePosition;
+    flags = mFlags;
+    return true;
+}
+
+std::shared_ptr<ConstantFrameIndex> MakeConstantFrameIndex(IEssenceDescriptorSupport* support, int64_t& duration,
+                                                           int64_t frameSize) {
+    uint64_t storedSize = 0, position = 0;
+    if (!support || frameSize <= 0 || !support->GetFrameInfo(0, storedSize, position)) return {};
+
+    const auto size = static_cast<uint64_t>(frameSize);
+    const auto framesInElement = static_cast<int64_t>(storedSize / size);
+    uint64_t stride = size;
+    if (duration < 2 || framesInElement >= 2) {
+        duration = std::min(duration, framesInElement);
+        if (duration < 1) return {};
+    } else {
+        stride = support->GetEditUnitByteCount();
+        if (stride == 0) return {};
+    }
+    return std::make_shared<ConstantFrameIndex>(duration, size, stride, position);
+}
+
+} // namespace Zarquin
