@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 using namespace Zarquin;
+using test_support::AvcAccessUnit;
 using test_support::PackedSps;
 
 namespace {
@@ -13,19 +14,6 @@ namespace {
 constexpr uint64_t kNone = EssenceDescriptor::kNotSensed;
 constexpr uint64_t kSony = EssenceDescriptor::kSony;
 constexpr uint64_t kPanasonic = EssenceDescriptor::kPanasonic;
-
-std::vector<uint8_t> AccessUnit(const PackedSps& sps, bool recoveryPoint, int slices) {
-    std::vector<uint8_t> bytes;
-    const auto append = [&](uint8_t header, const std::vector<uint8_t>& payload) {
-        bytes.insert(bytes.end(), {0, 0, 0, 1, header});
-        bytes.insert(bytes.end(), payload.begin(), payload.end());
-    };
-    append(0x67, sps.Payload());
-    if (recoveryPoint) append(0x06, {6, 1, 0xC4, 0x80});
-    for (int i = 0; i < slices; ++i) append(0x65, {0x88, 0x84});
-    bytes.resize(bytes.size() + 36, 0xFF);
-    return bytes;
-}
 
 PackedSps WithBitRate(uint32_t bitRate, PackedSps::Timing timing) {
     return {.timing = timing, .hrdBitRateValue = bitRate / 64};
@@ -39,7 +27,7 @@ TEST(AvcBitstreamSensing, TellsCamerasByTheirSlices) {
         uint64_t type;
     } cases[] = {{8, kSony}, {9, kNone}, {10, kPanasonic}};
     for (const auto& c : cases) {
-        const auto unit = AccessUnit({.lumaDepth = 10, .chromaDepth = 10, .fullRange = true}, true, c.slices);
+        const auto unit = AvcAccessUnit({.lumaDepth = 10, .chromaDepth = 10, .fullRange = true}, true, c.slices);
         AvcBitstreamInfo info;
         EXPECT_EQ(SenseAvcBitstream(unit.data(), static_cast<int32_t>(unit.size()), false, &info), c.type);
         EXPECT_EQ(info.bitrateClass, 0u);
@@ -71,7 +59,7 @@ TEST(AvcBitstreamSensing, TellsCamerasByTheirBitRate) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        const auto unit = AccessUnit(c.sps, c.recoveryPoint, 1);
+        const auto unit = AvcAccessUnit(c.sps, c.recoveryPoint, 1);
         AvcBitstreamInfo info;
         EXPECT_EQ(SenseAvcBitstream(unit.data(), static_cast<int32_t>(unit.size()), true, &info), c.type);
         EXPECT_EQ(info.bitrateClass, c.bitrateClass);
@@ -86,7 +74,7 @@ TEST(AvcBitstreamSensing, LeavesTheRecordAloneWhenThereIsTooLittleData) {
 }
 
 TEST(AvcBitstreamSensing, NamesFamilyAndClass) {
-    const auto unit = AccessUnit(WithBitRate(50000000, {1, 50}), true, 1);
+    const auto unit = AvcAccessUnit(WithBitRate(50000000, {1, 50}), true, 1);
     uint64_t type = 0;
     AvcBitstreamInfo info;
     EXPECT_EQ(DescribeAvcBitstream(type, unit.data(), static_cast<int32_t>(unit.size()), true, &info),

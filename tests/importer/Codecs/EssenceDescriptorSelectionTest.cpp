@@ -106,7 +106,7 @@ TEST(EssenceDescriptorSelection, TakesTheDurationOfTheClipButOneFrameForAvidStil
         auto options = Coding(kHevc, {}, c.company);
         options.adjust = [&](mxf_testing::Metadata& metadata) {
             metadata["CDCIEssenceDescriptor"].Put("ContainerDuration", c.containerDuration);
-            for (uint32_t i = 0; i < 2; ++i) metadata.Get("SourceClip", i).Put("Duration", 250);
+            metadata.PutEverywhere("Duration", 250);
         };
         const auto found = Describe(MakeClip(options));
         ASSERT_TRUE(found);

@@ -1,7 +1,6 @@
 #include "importer/Codecs/FakeClip.h"
 
 #include "CameraRaw/ArriRawPictureEssenceDescriptor.h"
-#include "Codecs/EssenceDescriptorSelection.h"
 #include "FileModel/ColorLabelCodes.h"
 #include "importer/support/HeaderMetadata.h"
 #include "support/FfmpegStream.h"
@@ -34,7 +33,10 @@ std::unique_ptr<KLV::Packet> FakeClip::ReadDataTrackPacket(int64_t editUnit) {
         std::make_shared<DataIO::Memory::MemoryDataSource>(dataPacket.data(), dataPacket.size()));
 }
 
-bool FakeClip::GetArriPartitionObject(std::shared_ptr<ArriRawPictureEssenceDescriptor>&) { return false; }
+bool FakeClip::GetArriPartitionObject(std::shared_ptr<ArriRawPictureEssenceDescriptor>& out) {
+    out = arriDescriptor;
+    return true;
+}
 
 bool FakeClip::ReadSonyRawMetadataSet(std::string& bytes) {
     bytes = vendorMetadata;
@@ -74,24 +76,41 @@ std::shared_ptr<FakeClip> MakeClip(const mxf_testing::ClipOptions& options, std:
 }
 
 mxf_testing::ClipOptions Coding(const char* label, std::function<void(mxf_testing::Set&)> picture,
-                                const char16_t* company) {
+                                const char16_t* company, const char* descriptor) {
     mxf_testing::ClipOptions options;
     options.pictureCoding = Types::UniversalLabel(label);
     options.company = company;
+    options.pictureDescriptor = descriptor;
     if (picture)
-        options.adjust = [picture = std::move(picture)](mxf_testing::Metadata& metadata) {
-            picture(metadata["CDCIEssenceDescriptor"]);
+        options.adjust = [picture = std::move(picture), descriptor](mxf_testing::Metadata& metadata) {
+            picture(metadata[descriptor]);
         };
     return options;
 }
 
+std::vector<uint8_t> SonyAcquisitionMetadata(const std::map<uint16_t, const char*>& labels) {
+    using mxf_testing::operator+;
+    mxf_testing::Bytes items;
+    for (const auto& [tag, label] : labels) {
+        const Types::UniversalLabel parsed(label);
+        items = items + mxf_testing::Item(tag, {parsed.data(), parsed.data() + parsed.size()});
+    }
+    constexpr KLV::Key kOtherSet{"06.0e.2b.34.02.53.01.01.0c.02.01.01.01.01.00.00"};
+    constexpr KLV::Key kAcquisitionSet{"06.0e.2b.34.02.53.01.01.0c.02.01.01.02.01.00.00"};
+    return mxf_testing::Packet(kOtherSet, {1, 2, 3}) + mxf_testing::Packet(kAcquisitionSet, items);
+}
+
 std::shared_ptr<Zarquin::EssenceDescriptor> Describe(const std::shared_ptr<FakeClip>& clip) {
-    Zarquin::InitColorLabelMaps();
     const host::StandardParameters parameters{};
+    return Describe(clip, Zarquin::CreateEssenceDescriptorPrototypes(&parameters));
+}
+
+std::shared_ptr<Zarquin::EssenceDescriptor> Describe(const std::shared_ptr<FakeClip>& clip,
+                                                     const Zarquin::EssenceDescriptorList& prototypes) {
+    Zarquin::InitColorLabelMaps();
     host::VideoInformationRecord record{};
     uint32_t bodySID = 0;
-    return Zarquin::FindEssenceDescriptor(Zarquin::CreateEssenceDescriptorPrototypes(&parameters), clip->metadata,
-                                          record, bodySID, clip);
+    return Zarquin::FindEssenceDescriptor(prototypes, clip->metadata, record, bodySID, clip);
 }
 
 } // namespace test_support

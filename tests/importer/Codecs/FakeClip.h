@@ -1,12 +1,14 @@
 #pragma once
 
 #include "Codecs/EssenceDescriptor.h"
+#include "Codecs/EssenceDescriptorSelection.h"
 #include "Module/IEssenceDescriptorSupport.h"
 #include "mxf/testing/MxfTestWriter.h"
 
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -29,6 +31,7 @@ struct FakeClip final : Zarquin::IEssenceDescriptorSupport {
     std::optional<std::array<float, 6>> masteringPrimaries{};
     bool isArri = false;
     uint32_t arriColorSpace = 0;
+    std::shared_ptr<ArriRawPictureEssenceDescriptor> arriDescriptor{};
     std::optional<uint32_t> sonyCameraType{};
     std::optional<uint32_t> storedOption{};
 
@@ -58,11 +61,17 @@ struct FakeClip final : Zarquin::IEssenceDescriptorSupport {
 std::shared_ptr<FakeClip> OpenFfmpegClip(const std::string& path);
 /// A clip with the header metadata that the test writer makes of the options.
 std::shared_ptr<FakeClip> MakeClip(const mxf_testing::ClipOptions& options, std::vector<uint8_t> firstFrame = {0});
-/// Options for a coding label and the program that wrote the file. `picture` changes the picture descriptor.
+/// Options for a coding label. `picture` changes the picture descriptor, which is the set of that name.
 mxf_testing::ClipOptions Coding(const char* label, std::function<void(mxf_testing::Set&)> picture = {},
-                                const char16_t* company = u"Test");
+                                const char16_t* company = u"Test", const char* descriptor = "CDCIEssenceDescriptor");
+/// The value of a data packet in which a Sony camera notes its colours: labels by their local tags.
+std::vector<uint8_t> SonyAcquisitionMetadata(const std::map<uint16_t, const char*>& labels);
+constexpr const char* kSLog3Label = "06.0e.2b.34.04.01.01.06.0e.06.04.01.01.01.06.04";
+constexpr uint16_t kCaptureGammaTag = 0x3210;
 
 /// What the importer finds out about the clip; empty when no codec takes it.
 std::shared_ptr<Zarquin::EssenceDescriptor> Describe(const std::shared_ptr<FakeClip>& clip);
+std::shared_ptr<Zarquin::EssenceDescriptor> Describe(const std::shared_ptr<FakeClip>& clip,
+                                                     const Zarquin::EssenceDescriptorList& prototypes);
 
 } // namespace test_support

@@ -85,4 +85,17 @@ std::vector<uint8_t> PackedSps::Payload() const {
     return w.Escaped();
 }
 
+std::vector<uint8_t> AvcAccessUnit(const PackedSps& sps, bool recoveryPoint, int slices) {
+    std::vector<uint8_t> bytes;
+    const auto append = [&](uint8_t header, const std::vector<uint8_t>& payload) {
+        bytes.insert(bytes.end(), {0, 0, 0, 1, header});
+        bytes.insert(bytes.end(), payload.begin(), payload.end());
+    };
+    append(0x67, sps.Payload());
+    if (recoveryPoint) append(0x06, {6, 1, 0xC4, 0x80});
+    for (int i = 0; i < slices; ++i) append(0x65, {0x88, 0x84});
+    bytes.resize(bytes.size() + 36, 0xFF);
+    return bytes;
+}
+
 } // namespace test_support

@@ -47,4 +47,7 @@ struct PackedSps {
     std::vector<uint8_t> Payload() const;
 };
 
+/// A frame with the parameter set, perhaps an SEI that begins with a recovery point, and so many slices.
+std::vector<uint8_t> AvcAccessUnit(const PackedSps& sps, bool recoveryPoint, int slices);
+
 } // namespace test_support
