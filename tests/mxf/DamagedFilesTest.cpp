@@ -28,11 +28,8 @@ void Read(const std::vector<uint8_t>& bytes) { LLVMFuzzerTestOneInput(bytes.data
 // Memory errors show under the sanitizers, endless loops as a test that does not end.
 
 TEST(MxfDamagedFiles, CutOffAnywhere) {
-    std::vector<uint8_t> file = SmallFile();
-    while (!file.empty()) {
-        Read(file);
-        file.resize(file.size() - std::min<size_t>(file.size(), 7));
-    }
+    const std::vector<uint8_t> file = SmallFile();
+    for (size_t size = 0; size < file.size(); size += 7) Read({file.begin(), file.begin() + size});
 }
 
 TEST(MxfDamagedFiles, RandomBytesChanged) {
