@@ -37,9 +37,10 @@ double Measure(const std::function<void()>& work) {
 
 Group::Group(const char* name, void (*run)()) { GetGroups().push_back({name, run}); }
 
-void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& ffmpeg) {
-    const double oursMs = Measure(ours), ffmpegMs = Measure(ffmpeg);
-    std::printf("  %-32s %9.2f ms   ffmpeg %9.2f ms   x%.1f\n", what, oursMs, ffmpegMs, ffmpegMs / oursMs);
+void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& other,
+             const char* otherName) {
+    const double oursMs = Measure(ours), otherMs = Measure(other);
+    std::printf("  %-32s %9.2f ms   %s %9.2f ms   x%.1f\n", what, oursMs, otherName, otherMs, otherMs / oursMs);
 }
 
 } // namespace benchmark

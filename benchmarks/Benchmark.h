@@ -12,6 +12,7 @@ public:
 };
 
 /** Prints one row: the shortest of several runs of both, in milliseconds. */
-void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& ffmpeg);
+void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& other,
+             const char* otherName = "ffmpeg");
 
 } // namespace benchmark

@@ -174,7 +174,9 @@ private:
     uint64_t mUnit = 0;
     uint64_t mSamplesInto = 0;
 
-    // Where the last element stood in its unit: behind the start of which slice. It is looked for there first.
+    // Where the last element stood in its unit: how far behind the start of which slice. The next one is looked for
+    // there first, unless units turn out to differ.
+    bool mIsAtSamePlace = true;
     std::optional<KLV::Key> mKey;
     size_t mSlice = 0;
     uint64_t mDelta = 0;
@@ -211,9 +213,16 @@ std::optional<TrackReader::Part> FrameWrappedReader::current() {
 
 std::optional<Element> FrameWrappedReader::expectedElement(const EditUnits::Place& unit) {
     const auto slices = unit.entry ? unit.entry->sliceOffsets() : std::span<const uint32_t>();
-    if (!mKey || mSlice > slices.size()) return std::nullopt;
+    if (!mIsAtSamePlace || !mKey || mSlice > slices.size()) return std::nullopt;
     const uint64_t offset = unit.offset + (mSlice ? slices[mSlice - 1] : 0) + mDelta;
-    return mUnits->reader().keyStandsAt(offset, *mKey) ? mUnits->elementAt(offset) : std::nullopt;
+    try {
+        const auto element = mUnits->elementAt(offset);
+        if (element && element->offset == offset && element->header.key == *mKey) return element;
+    } catch (const Exceptions::InvalidFormat&) {
+        // No packet begins there.
+    }
+    mIsAtSamePlace = false;
+    return std::nullopt;
 }
 
 void FrameWrappedReader::remember(const EditUnits::Place& unit, const Element& element) {

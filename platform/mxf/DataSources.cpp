@@ -85,7 +85,7 @@ namespace File {
 
 namespace {
 
-constexpr uint64_t kBufferSize = 64 << 10;
+constexpr uint64_t kBufferSize = 8 << 10;
 
 [[noreturn]] void throwSystemError(const std::string& what) {
     throw Exceptions::IOError(what + ": " + std::strerror(errno));

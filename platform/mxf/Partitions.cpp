@@ -116,10 +116,11 @@ std::optional<KLV::Header> Reader::headerAt(uint64_t offset) {
     }
 }
 
-/// False for a place that the file does not have: damaged files name many.
+/// False for a place that no file has: damaged ones name many.
 bool Reader::goTo(uint64_t offset) {
+    if (offset >= kNowhere / 2) return false;
     mSource->seek(offset);
-    return mSource->absoluteOffset() == offset && !mSource->endOfStream();
+    return mSource->absoluteOffset() == offset;
 }
 
 bool Reader::keyStandsAt(uint64_t offset, const KLV::Key& key) {
