@@ -32,13 +32,13 @@ struct DecoderStateParameters {
 
 /// One compressed frame, and the picture that is wanted of it.
 struct FrameToDecode {
-    std::span<const uint8_t> mBytes;
+    std::span<const uint8_t> mBytes{};
     int64_t mFrame = 0; ///< the number under which it is cached and reported
-    zelcore::geom::ExtentT<int32_t> mSize;
+    zelcore::geom::ExtentT<int32_t> mSize{};
     VmPixelFormat mPixelFormat = kInvalidPixelFormat; ///< kInvalidPixelFormat: the stream's own
-    LifetimeManagedPerFrameSettings mSettings;
-    VmSDKGuid mColorSpace; ///< all zero: Rec. 709
-    bool mKeepHDR = false; ///< the host manages the colours itself
+    LifetimeManagedPerFrameSettings mSettings{};
+    VmSDKGuid mColorSpace{}; ///< all zero: Rec. 709
+    bool mKeepHDR = false;   ///< the host manages the colours itself
 };
 
 /** Decodes the frames of one stream in software, each on a decompressor that it borrows from a pool.
@@ -70,12 +70,6 @@ public:
     virtual zelcore::utility::Guid GetIdentifier() const = 0;
     virtual uint32_t GetImporterID() const = 0;
     virtual const DecoderStateParameters& GetParameters() const = 0;
-    virtual bool IsValid() const = 0;
-
-    /// A decompressor that is open for this stream, or none. It must come back, by ReturnDecoder.
-    virtual std::shared_ptr<DecompressorBase> BorrowDecoder(WaitKey* waitKey) = 0;
-    /// Does nothing with an empty pointer.
-    virtual void ReturnDecoder(std::shared_ptr<DecompressorBase> decompressor) = 0;
 };
 
 /// Forgets the pools that streams of one codec share. Those in use end with their last stream.

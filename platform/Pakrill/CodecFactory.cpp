@@ -4,6 +4,9 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
+#include <mutex>
+#include <utility>
 
 namespace Pakrill {
 namespace {
@@ -31,6 +34,31 @@ const IntraCodec* FindCodec(CodecType type, CodecVendor vendor) {
     return vendor < kFirstSoftwareVendor || found == std::end(kCodecs) ? nullptr : found;
 }
 
+using Maker = std::function<std::shared_ptr<DecompressorBase>()>;
+
+/// What SetMaker was given.
+class AddedMakers {
+public:
+    static AddedMakers& Instance() {
+        static AddedMakers& makers = *new AddedMakers; // frames are decoded until the process ends
+        return makers;
+    }
+    void Set(CodecType codec, CodecVendor vendor, Maker make) {
+        const std::lock_guard lock(mMutex);
+        mMakers[{codec, vendor}] = std::move(make);
+    }
+    /// Empty when there is none.
+    Maker Find(CodecType codec, CodecVendor vendor) {
+        const std::lock_guard lock(mMutex);
+        const auto found = mMakers.find({codec, vendor});
+        return found == mMakers.end() ? Maker() : found->second;
+    }
+
+private:
+    std::mutex mMutex;
+    std::map<std::pair<CodecType, CodecVendor>, Maker> mMakers;
+};
+
 } // namespace
 
 DecompressorBase::~DecompressorBase() = default;
@@ -52,6 +80,10 @@ void DecompressorBase::Close() {}
 CodecErrorType CodecFactory::MakeDecompressor(CodecType codec, std::shared_ptr<DecompressorBase>& out,
                                               CodecVendor vendor) {
     out.reset();
+    if (const Maker make = AddedMakers::Instance().Find(codec, vendor)) {
+        out = make();
+        return out ? kCodecNoError : kCodecFailed;
+    }
     const IntraCodec* found = FindCodec(codec, vendor);
     if (!found) return kCodecFailed;
     if (found->mDecoder == AV_CODEC_ID_JPEG2000) {
@@ -63,7 +95,11 @@ CodecErrorType CodecFactory::MakeDecompressor(CodecType codec, std::shared_ptr<D
 }
 
 bool CodecFactory::IsDecompressorAvailable(CodecType codec, CodecVendor vendor) {
-    return FindCodec(codec, vendor) != nullptr;
+    return AddedMakers::Instance().Find(codec, vendor) || FindCodec(codec, vendor) != nullptr;
+}
+
+void CodecFactory::SetMaker(CodecType codec, CodecVendor vendor, Maker make) {
+    AddedMakers::Instance().Set(codec, vendor, std::move(make));
 }
 
 } // namespace Pakrill

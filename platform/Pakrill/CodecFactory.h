@@ -105,6 +105,10 @@ namespace CodecFactory {
 CodecErrorType MakeDecompressor(CodecType codec, std::shared_ptr<DecompressorBase>& out, CodecVendor vendor);
 bool IsDecompressorAvailable(CodecType codec, CodecVendor vendor);
 
+/// From now on `make` makes the decompressors of this codec and vendor: for hardware, which this library has none of,
+/// and for tests. An empty function ends that.
+void SetMaker(CodecType codec, CodecVendor vendor, std::function<std::shared_ptr<DecompressorBase>()> make);
+
 } // namespace CodecFactory
 
 /// Parameter bytes for opening a 'dnhd' session; `alphaType` is 0 or, for old files with alpha, 3.

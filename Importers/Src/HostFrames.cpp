@@ -1,0 +1,66 @@
+#include "HostFrames.h"
+
+#include "Module/HostSuiteCache.h"
+#include "zelcore/Memory.h"
+
+#include <cstring>
+
+namespace Importer {
+
+using zelcore::allocator::RecycledMemory;
+
+namespace {
+
+constexpr int32_t kStream = 0;
+
+std::shared_ptr<RecycledMemory> Copy(std::span<const uint8_t> bytes) {
+    if (bytes.empty()) return {};
+    auto memory = RecycledMemory::Create(bytes.size());
+    std::memcpy(memory->GetData(), bytes.data(), bytes.size());
+    return memory;
+}
+
+const void* GetBytes(const std::shared_ptr<RecycledMemory>& settings) {
+    return settings ? settings->GetData() : nullptr;
+}
+
+uint32_t GetSize(const std::shared_ptr<RecycledMemory>& settings) {
+    return settings ? static_cast<uint32_t>(settings->GetSize()) : 0;
+}
+
+} // namespace
+
+HostFrames::HostFrames(uint32_t importerID, std::span<const uint8_t> settings, const VmSDKGuid& colorSpace,
+                       uint32_t colorCode)
+    : HostFrames(importerID, Copy(settings), colorSpace, colorCode) {}
+
+HostFrames::HostFrames(uint32_t importerID, std::shared_ptr<RecycledMemory> settings, const VmSDKGuid& colorSpace,
+                       uint32_t colorCode)
+    : mImporterID(importerID), mSettings(std::move(settings)), mColorSpace(colorSpace), mColorCode(colorCode) {}
+
+void HostFrames::Add(QPixHandle picture, int64_t frame) const {
+    if (const auto* cache = Zarquin::GetQPixCacheSuite())
+        cache->AddWithColor(mImporterID, kStream, picture, static_cast<uint32_t>(frame), mColorCode,
+                            GetBytes(mSettings), GetSize(mSettings), &mColorSpace);
+}
+
+void HostFrames::AddForAnyColor(QPixHandle picture, int64_t frame) const {
+    if (const auto* cache = Zarquin::GetQPixCacheSuite())
+        cache->Add(mImporterID, kStream, picture, static_cast<uint32_t>(frame), GetBytes(mSettings),
+                   GetSize(mSettings));
+}
+
+host::QPixReference HostFrames::Find(int64_t frame, const host::FrameFormat& format) const {
+    QPixHandle found = nullptr;
+    if (const auto* cache = Zarquin::GetQPixCacheSuite())
+        cache->FindWithColor(mImporterID, kStream, static_cast<uint32_t>(frame), 1, &format, &found, mColorCode,
+                             GetBytes(mSettings), GetSize(mSettings), &mColorSpace);
+    return host::QPixReference(found);
+}
+
+void HostFrames::ReportError(int64_t ticks, const host::FrameFormat& format) const {
+    if (const auto* reports = Zarquin::GetHostSuite<host::ImporterErrorReportingSuite>())
+        reports->ReportFrameError(mImporterID, kStream, ticks, &format, GetBytes(mSettings), GetSize(mSettings));
+}
+
+} // namespace Importer
