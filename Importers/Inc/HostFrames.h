@@ -13,6 +13,9 @@ class RecycledMemory;
 
 namespace Importer {
 
+/// A copy of the settings that the host keeps for a clip; empty when there are none.
+std::shared_ptr<zelcore::allocator::RecycledMemory> CopySettings(std::span<const uint8_t> settings);
+
 /** The pictures of one stream in the host's frame cache, made with one choice of source settings and colours.
  *
  *  Whoever decodes a frame adds it here, and whoever asked for it takes it from here. Copies stand for the same
@@ -22,10 +25,7 @@ public:
     /// Matches pictures with every colour code.
     static constexpr uint32_t kAnyColorCode = 0xFFFFFFFF;
 
-    /// `settings` are those that the host keeps for the clip; they are copied. An all-zero `colorSpace` is Rec. 709.
-    HostFrames(uint32_t importerID, std::span<const uint8_t> settings, const VmSDKGuid& colorSpace,
-               uint32_t colorCode = kAnyColorCode);
-    /// The same with settings that others hold too, or none.
+    /// `settings` come from CopySettings. An all-zero `colorSpace` is Rec. 709.
     HostFrames(uint32_t importerID, std::shared_ptr<zelcore::allocator::RecycledMemory> settings,
                const VmSDKGuid& colorSpace, uint32_t colorCode = kAnyColorCode);
 

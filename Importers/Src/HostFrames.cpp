@@ -13,13 +13,6 @@ namespace {
 
 constexpr int32_t kStream = 0;
 
-std::shared_ptr<RecycledMemory> Copy(std::span<const uint8_t> bytes) {
-    if (bytes.empty()) return {};
-    auto memory = RecycledMemory::Create(bytes.size());
-    std::memcpy(memory->GetData(), bytes.data(), bytes.size());
-    return memory;
-}
-
 const void* GetBytes(const std::shared_ptr<RecycledMemory>& settings) {
     return settings ? settings->GetData() : nullptr;
 }
@@ -30,9 +23,12 @@ uint32_t GetSize(const std::shared_ptr<RecycledMemory>& settings) {
 
 } // namespace
 
-HostFrames::HostFrames(uint32_t importerID, std::span<const uint8_t> settings, const VmSDKGuid& colorSpace,
-                       uint32_t colorCode)
-    : HostFrames(importerID, Copy(settings), colorSpace, colorCode) {}
+std::shared_ptr<RecycledMemory> CopySettings(std::span<const uint8_t> settings) {
+    if (settings.empty()) return {};
+    auto copy = RecycledMemory::Create(settings.size());
+    std::memcpy(copy->GetData(), settings.data(), settings.size());
+    return copy;
+}
 
 HostFrames::HostFrames(uint32_t importerID, std::shared_ptr<RecycledMemory> settings, const VmSDKGuid& colorSpace,
                        uint32_t colorCode)

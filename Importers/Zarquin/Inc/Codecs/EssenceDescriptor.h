@@ -4,6 +4,7 @@
 #include "Codecs/FourCharacterCodes.h"
 #include "Codecs/ProResPixelFormats.h"
 #include "Codecs/RawFrameIndex.h"
+#include "SharedSlot.h"
 
 #include "host/HostRecords.h"
 #include "mxf/Types.h"
@@ -137,8 +138,8 @@ public:
     std::u16string mP2ClipName;     ///< the name that the camera's user gave the clip
     uint64_t mAvcBitstreamType = 0; ///< the family of cameras that wrote an H.264 stream
     uint64_t mAvcBitrateClass = 0;  ///< megabits a second by which that family names the format
-    /// Parameter sets of H.264 and HEVC; frame 0 of ARRIRAW.
-    std::shared_ptr<zelcore::allocator::RecycledMemory> mDecoderSetupData;
+    /// Parameter sets of H.264 and HEVC; frame 0 of ARRIRAW. Replaced whole when a set proves to be wrong.
+    SharedSlot<zelcore::allocator::RecycledMemory> mDecoderSetupData;
     std::shared_ptr<zelcore::allocator::RecycledMemory> mAuxiliaryData;
     std::string mChromaSubsampling; ///< "4:2:2" ..., also for the usage report
     std::atomic<uint32_t> mHardwareVendor = kVendorNotChosen;

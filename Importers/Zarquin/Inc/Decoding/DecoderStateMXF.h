@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <unordered_map>
+#include <vector>
 
 namespace Zarquin {
 
@@ -110,9 +111,11 @@ private:
 
     explicit DecoderStateMXF(std::shared_ptr<Pakrill::DecoderState> decoderState);
 
+    /// The host decodes such frames itself.
+    bool IsPassedThrough() const;
+    /// The stream's parameter sets; when the camera wrote a wrong range into them, it is corrected for all.
+    static std::vector<uint8_t> TakeParameterSets(EssenceDescriptor& essence);
     QPixMap::const_iterator FindInProgress(int64_t frame, zelcore::geom::ExtentT<int32_t> size) const;
-    /// The parameter sets for the session, corrected where the camera wrote a wrong range into them.
-    std::shared_ptr<zelcore::allocator::RecycledMemory> GetParameterSets(EssenceDescriptor& essence) const;
 
     zelcore::threads::RecursiveMutex mSessionMutex{"DecoderStateMXF::mSessionMutex"};
     mutable zelcore::threads::RecursiveMutex mQPixMapMutex{"DecoderStateMXF::mQPixMapMutex"}; ///< guards mQPixMap
@@ -122,7 +125,9 @@ private:
     std::atomic<int64_t> mTicksPerFrame = 0;
     std::atomic<int64_t> mDurationInFrames = 0;
     SharedSlot<ParentMediaContainer> mParentMediaContainer;
-    SharedSlot<Pakrill::DecompressorBase> mDecompressor;
+    SharedSlot<Pakrill::DecompressorBase> mDecompressor; ///< open
+    /// Left by an attempt to create a session, for the next one; guarded by `mSessionMutex`.
+    std::shared_ptr<Pakrill::DecompressorBase> mUnopenedDecompressor;
     std::atomic<bool> mReversePlayback = false;
     std::atomic<uint32_t> mSessionWidth = 0, mSessionHeight = 0;
     QPixMap mQPixMap; ///< frames in progress, with a reference to each picture

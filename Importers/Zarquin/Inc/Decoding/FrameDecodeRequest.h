@@ -12,7 +12,6 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <span>
 
 namespace zelcore::allocator {
@@ -26,12 +25,20 @@ class DecoderStateMXF;
 class EssenceDescriptor;
 class MediaFileDescriptor;
 
+/// Whole sectors that hold a part of a file.
+struct SectorAlignedRead {
+    uint64_t start, length;
+    uint32_t leadIn; ///< bytes before the part
+};
+SectorAlignedRead ComputeSectorAlignedRead(uint64_t offset, uint64_t size, uint32_t sectorSize);
+
 /** Reads one picture that needs no other, decodes it and puts it into the host's frame cache.
  *
  *  It also delivers what the host asks for in place of a picture: the compressed frame as it is, for a decoder of the
  *  host's own, or a record about the clip ("@NFO", "@MIX") or about the frame's data ("@ANC", "@VBI", "@DVM").
  *
- *  Always held by shared pointer; the host's decode queue runs it. A frame that fails is reported to the host. */
+ *  Always held by shared pointer; the host's decode queue runs it. A frame that fails to decode is reported to the
+ * host; one that cannot be read ends the request with a negative result. */
 class FrameDecodeRequest : public QB::IdentifiedDecodeRequest {
 public:
     /** `executor` runs the reads. `settings` are those that the host keeps for the clip. `packetReader` may be empty
@@ -49,9 +56,9 @@ public:
     int CancelIO() override;
     void GetIdentifier(uint8_t (&out)[16]) override { mIdentifier.GuidToBytes(out); }
 
-    /** A compressed frame as the host's own decoders take it. "@AVC" frames begin with a host::AvcFrameHeader, and with
-     *  the parameter sets when they lack their own; "@M40" and "@M42" frames get the frame's timecode.
-     *  `frame` is a clip position. Null when the host makes no buffer. */
+    /** A compressed frame as the host's own decoders take it, which the caller disposes of; null when the host makes no
+     *  buffer. "@AVC" frames begin with a host::AvcFrameHeader, and with the parameter sets (may be empty) unless they
+     *  have their own; "@M40" and "@M42" frames get the frame's timecode. `frame` is a clip position. */
     static QPixHandle CreateRawQPix(std::span<const uint8_t> bytes, VmPixelFormat pixelFormat,
                                     MediaFileDescriptor& file, int64_t frame,
                                     const std::shared_ptr<zelcore::allocator::RecycledMemory>& parameterSets);
@@ -61,58 +68,66 @@ protected:
     void ReportDecodeError() const;
     /// Where the frame goes in the host's cache.
     Importer::HostFrames GetHostFrames() const;
-    /// The compressed frame; empty unless the read phase brought it.
+    /// The compressed frame in mRawQPix, which must not be empty.
     std::span<const uint8_t> GetCompressedFrame() const;
-    /// Ends the read phase: calls the scheduler's completion, when it has not been called yet.
-    void CompleteIO(int result);
-    /// From now on the scheduler's completion is not called: InitiateIO answers instead.
-    void DiscardCompletion();
-    /// Runs an operation of this request on the I/O executor, unless the request is gone by then.
+
+    /// Runs a reading operation of the request on its executor, unless the request is gone by then. False when the
+    /// executor takes no more work.
     template <class Request>
-    void PostRead(void (Request::*read)()) {
-        mIOExecutor->AsyncCall([weak = weak_from_this(), read] {
+    bool PostRead(void (Request::*read)()) {
+        return mIOExecutor->AsyncCall([weak = weak_from_this(), read] {
             if (const auto request = weak.lock()) (static_cast<Request&>(*request).*read)();
         });
+    }
+    /// Ends the reading phase that InitiateIO began. The request may be gone afterwards.
+    void CompleteIO(int result);
+    /// Lets InitiateIO answer `result` instead.
+    int RefuseIO(int result) {
+        mCompletion = nullptr;
+        return result;
     }
 
     const std::shared_ptr<zelcore::threads::AsyncExecutor> mIOExecutor;
     const zelcore::utility::Guid mIdentifier;
     const int64_t mFrame; ///< clip position
     const uint32_t mDecodeWidth, mDecodeHeight;
-    const std::shared_ptr<DecoderStateMXF> mDecoderState;
-    host::QPixReference mRawQPix; ///< what the read phase brought
-    uint64_t mRawSize = 0;        ///< bytes of the frame in it
-    uint32_t mRawLeadIn = 0;      ///< bytes before the frame
     VmPixelFormat mPixelFormat;
+    const std::shared_ptr<DecoderStateMXF> mDecoderState;
     const std::shared_ptr<CustomPacketReader> mPacketReader;
     const std::shared_ptr<zelcore::allocator::RecycledMemory> mSampleData; ///< the clip's settings; empty without any
     const VmSDKGuid mColorSpace;
     const uint32_t mCacheValue; ///< the host's colour code
+
+    host::QPixReference mRawQPix;         ///< what the reading phase brought
+    uint64_t mRawSize = 0;                ///< bytes of the frame in it
+    uint32_t mRawLeadIn = 0;              ///< bytes before the frame
+    std::function<void(int)> mCompletion; ///< the scheduler's, until it is called
     std::atomic<bool> mCancelled = false;
 
 private:
-    // Reading: each leaves the frame in mRawQPix.
+    // Reading. Each brings the frame into mRawQPix; the answers are those of InitiateIO.
 
-    /// Through the file's element reader, on the I/O executor.
+    /// Through the file's element reader, on the executor.
     void DoAsyncMOGRead();
-    /// Whole sectors at the frame's place in the file. The answer is that of InitiateIO.
+    /// Whole sectors around the frame's place in the file, into memory that fits them.
     int QueueAsyncIO(MediaFileDescriptor& file, const std::shared_ptr<EssenceDescriptor>& essence);
-    int ReadSectorsNow(MediaFileDescriptor& file, void* buffer, uint64_t start, uint64_t length);
-    int QueueSectorRead(MediaFileDescriptor& file, void* buffer, uint64_t start, uint32_t length);
-    struct PendingRead;
-    void OnAsyncReadComplete(int32_t result);
-    /// The frame's packet of a data track behind its length, at most 64 KiB of it. The answer is that of InitiateIO.
+    int ReadSectorsNow(MediaFileDescriptor& file, const SectorAlignedRead& read);
+    int QueueSectorRead(MediaFileDescriptor& file, const SectorAlignedRead& read);
+    void OnAsyncReadComplete(uint32_t count, int32_t status);
+    int FailSectorRead(int result);
+    /// The frame's packet of a data track, behind its length. Long packets are cut.
     int SerializeANCPacket(int64_t frame);
     bool MakeRawBuffer(uint64_t length, uint32_t alignment);
+    // The host keeps frames as they were read, for other sizes and pixel formats.
+    bool FindRawFrame();
+    void KeepRawFrame() const;
 
-    // Decoding
+    // Computing
     bool IsHandedThrough() const;
     void HandThrough(MediaFileDescriptor& file, const EssenceDescriptor& essence);
     void Decode(int64_t frame, const EssenceDescriptor& essence);
 
-    std::mutex mCompletionMutex;
-    std::function<void(int)> mCompletion; ///< the scheduler's, until it is called
-    uint64_t mTraceBlockID = 0;           ///< of a sector read that runs
+    uint64_t mTraceBlockID = 0; ///< of a sector read that runs
 };
 
 } // namespace Zarquin

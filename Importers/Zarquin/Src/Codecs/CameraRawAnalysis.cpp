@@ -129,7 +129,7 @@ bool ArriRawEssenceDescriptor::Analyze() {
     uint64_t frameSize = 0;
     if (mSupport->GetFrameInfo(0, frameSize, mFirstFramePosition)) {
         mBitRate = BitRateForFrameSize(frameSize);
-        mDecoderSetupData = ReadFirstFrame();
+        mDecoderSetupData.Set(ReadFirstFrame());
         if (!mDecoderSetupData) return false;
         mRawFrameIndex = MakeConstantFrameIndex(mSupport.get(), mDuration, static_cast<int64_t>(frameSize));
     }

@@ -84,7 +84,7 @@ void EssenceDescriptor::AnalyzeFirstAvcFrame(uint64_t frameSize) {
     if (!mSupport->RawMediaRead(frame->GetData(), size, static_cast<int64_t>(mFirstFramePosition))) return;
 
     if (ContainsSps(frame->GetData(), size, true)) {
-        mDecoderSetupData = CopyOf(frame->GetData(), std::min(size, kHeaderSize));
+        mDecoderSetupData.Set(CopyOf(frame->GetData(), std::min(size, kHeaderSize)));
     } else {
         mUseHardwareDecode = false;
     }
@@ -103,7 +103,7 @@ void EssenceDescriptor::ParseBitstreamforSPS_PPS_Data(const RecycledMemory* firs
             FindNalUnits(size, data, units);
             length = static_cast<uint64_t>(GetParameterSetSpan(units)) + kStartCodeSize;
         }
-        mDecoderSetupData = CopyOf(data, std::min(length, size));
+        mDecoderSetupData.Set(CopyOf(data, std::min(length, size)));
     } else {
         mUseHardwareDecode = false;
     }

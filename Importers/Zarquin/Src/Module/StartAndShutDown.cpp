@@ -1,7 +1,9 @@
+#include "Decoding/DecodeStatistics.h"
 #include "FileModel/ColorLabelCodes.h"
 #include "MetadataDictionaries.h"
 #include "Module/HostSuiteCache.h"
 #include "Module/Zarquin.h"
+#include "PakrillDecoderState.h"
 #include "mxf/Exceptions.h"
 #include "mxf/Types.h"
 #include "zelcore/Debug.h"
@@ -34,6 +36,9 @@ const host::BasicSuite* GetSuiteProvider(const host::StandardParameters& paramet
     return parameters.suites->utilities->GetBasicSuite();
 }
 
+/// The channel of the debug monitor that shows how long frames take to decode.
+constexpr char kMonitorChannel[] = "Quelvar";
+
 constexpr uint32_t kImporterRank = 25;
 
 void DescribeImporter(host::ImportInformationRecord& record) {
@@ -50,17 +55,23 @@ int32_t Zarquin::OnStart(host::ImportInformationRecord& record, host::StandardPa
     DescribeImporter(record);
     DecodeExecutor() = zelcore::threads::CreateSubExecutor(zelcore::threads::CreateCPUBoundExecutor(),
                                                            GetDecodeWidth(zelcore::utility::CPUCount()));
+    zelcore::debug::RegisterDebugMonitorCallback(kMonitorChannel, WriteDecodeStatistics, [] {
+        ResetDecodeStatistics();
+        return true;
+    });
     InitColorLabelMaps();
     return host::kStarted;
 }
 
 int32_t Zarquin::OnShutDown() {
+    zelcore::debug::UnregisterDebugMonitorCallback(kMonitorChannel);
     if (const auto executor = std::exchange(DecodeExecutor(), nullptr)) {
         executor->Stop();
         executor->FinishQueuedWork();
     }
     MXFUtils::ReleaseDictionaries();
     ClearColorLabelMaps();
+    Pakrill::ReleasePooledDecoders();
     return host::kNoError;
 }
 
