@@ -78,6 +78,9 @@ bool bufstream::Open(AVCodecID codec) {
     context->thread_count = std::clamp<int>(zelcore::utility::CPUCount(), 1, kMostThreads);
     context->has_b_frames = kReorderDepth;
     context->log_level_offset = Pakrill::kSilent;
+    // By itself this decoder drops whole pictures too, when the GOP ends soon after its first one. See
+    // ArePicturesWhole.
+    if (codec == AV_CODEC_ID_H264) context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
     mContext = std::move(context);
     return true;
@@ -100,6 +103,7 @@ void bufstream::Rewind() {
     mEarly.clear();
     mNext = 0;
     mIsDrained = false;
+    mArePicturesWhole = false;
 }
 
 ffmpeg::Owned<AVFrame> bufstream::Decode(size_t number) {
@@ -138,6 +142,15 @@ bool bufstream::Feed() {
     return true;
 }
 
+/** Pictures that are shown before the first one of the GOP refer to pictures of the GOP before. Other decoders keep
+ * them back themselves. */
+bool bufstream::ArePicturesWhole(const AVFrame& frame, size_t number) {
+    if (mContext->codec_id != AV_CODEC_ID_H264 || number == 0 || !(frame.flags & AV_FRAME_FLAG_CORRUPT)) {
+        mArePicturesWhole = true;
+    }
+    return mArePicturesWhole;
+}
+
 void bufstream::Receive() {
     for (;;) {
         ffmpeg::Owned<AVFrame> frame(av_frame_alloc());
@@ -146,8 +159,9 @@ void bufstream::Receive() {
         if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
         if (result < 0 || frame->decode_error_flags != 0) continue;
         mKnowsParameters = true;
-        frame->format = Pakrill::GetPlainFormat(frame->format);
         const auto number = static_cast<size_t>(frame->pts);
+        if (!ArePicturesWhole(*frame, number)) continue;
+        frame->format = Pakrill::GetPlainFormat(frame->format);
         mEarly[number] = std::move(frame);
     }
 }

@@ -39,6 +39,7 @@ public:
 private:
     bool Feed();
     void Receive();
+    bool ArePicturesWhole(const AVFrame& frame, size_t number);
 
     ffmpeg::Owned<AVCodecContext> mContext;
     ffmpeg::Owned<AVPacket> mPacket;
@@ -47,5 +48,6 @@ private:
     bool mKnowsParameters = false; ///< the decoder does, from a picture that it was fed
     size_t mNext = 0;              ///< first picture that the decoder hasn't got
     bool mIsDrained = false;
+    bool mArePicturesWhole = false; ///< from the latest one on, in the order in which they are shown
     std::map<size_t, ffmpeg::Owned<AVFrame>> mEarly;
 };

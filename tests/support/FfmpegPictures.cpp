@@ -9,8 +9,6 @@ extern "C" {
 }
 
 #include <cstring>
-#include <functional>
-#include <map>
 #include <memory>
 #include <stdexcept>
 #include <string_view>
@@ -18,11 +16,11 @@ extern "C" {
 namespace test_support {
 namespace {
 
-/// The code of component 0 to 2 at a place in its own rows.
-using GetCode = std::function<uint16_t(int component, int column, int row)>;
-
+/// `getCode` gives the code of component 0 to 2 at a column and row of its own plane.
+template <class GetCode>
 PictureCodes Collect(int width, int height, int chromaWidth, int chromaHeight, const GetCode& getCode) {
     PictureCodes picture{width, height, {}};
+    picture.codes.reserve(static_cast<size_t>(3) * width * height);
     for (int component = 0; component < 3; ++component) {
         for (int row = 0; row < (component == 0 ? height : chromaHeight); ++row) {
             for (int column = 0; column < (component == 0 ? width : chromaWidth); ++column) {
@@ -37,15 +35,6 @@ uint16_t GetWord(const uint8_t* bytes, ptrdiff_t index) {
     uint16_t word;
     std::memcpy(&word, bytes + 2 * index, sizeof(word));
     return word;
-}
-
-PictureCodes GetCodes(const AVFrame& frame) {
-    const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
-    return Collect(frame.width, frame.height, AV_CEIL_RSHIFT(frame.width, format.log2_chroma_w),
-                   AV_CEIL_RSHIFT(frame.height, format.log2_chroma_h), [&](int component, int column, int row) {
-                       const uint8_t* samples = frame.data[component] + ptrdiff_t{row} * frame.linesize[component];
-                       return format.comp[0].depth > 8 ? GetWord(samples, column) : samples[column];
-                   });
 }
 
 struct CloseInput {
@@ -102,6 +91,15 @@ PictureCodes GetCodes(const host::Picture& picture) {
     });
 }
 
+PictureCodes GetCodes(const AVFrame& frame) {
+    const AVPixFmtDescriptor& format = *av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame.format));
+    return Collect(frame.width, frame.height, AV_CEIL_RSHIFT(frame.width, format.log2_chroma_w),
+                   AV_CEIL_RSHIFT(frame.height, format.log2_chroma_h), [&](int component, int column, int row) {
+                       const uint8_t* samples = frame.data[component] + ptrdiff_t{row} * frame.linesize[component];
+                       return format.comp[0].depth > 8 ? GetWord(samples, column) : samples[column];
+                   });
+}
+
 DecodedClip DecodeWithFfmpeg(const std::string& path, size_t maximum, int width, int height) {
     AVFormatContext* opened = nullptr;
     if (avformat_open_input(&opened, path.c_str(), nullptr, nullptr) < 0) throw std::runtime_error("no media: " + path);
@@ -115,23 +113,26 @@ DecodedClip DecodeWithFfmpeg(const std::string& path, size_t maximum, int width,
     avcodec_open2(decoder.get(), nullptr, nullptr);
 
     DecodedClip clip;
-    if (parameters.extradata_size > 0) {
-        clip.parameterSets.assign(parameters.extradata, parameters.extradata + parameters.extradata_size);
-    }
     const ffmpeg::Owned<AVPacket> packet(av_packet_alloc());
     const ffmpeg::Owned<AVFrame> frame(av_frame_alloc());
+    int shown = 0;
     const auto receive = [&] {
         while (avcodec_receive_frame(decoder.get(), frame.get()) >= 0) {
             const auto unit = static_cast<size_t>(frame->pts);
             if (unit < clip.units.size()) {
                 clip.units[unit].picture = GetCodes(width > 0 ? *Scale(*frame, width, height) : *frame);
+                clip.shown[unit] = shown;
             }
+            ++shown;
         }
     };
     // Some units more, for pictures that are shown late.
     for (size_t unit = 0; unit < maximum + 16 && av_read_frame(opened, packet.get()) >= 0;) {
         if (packet->stream_index == stream) {
-            if (unit < maximum) clip.units.push_back({{packet->data, packet->data + packet->size}, {}});
+            if (unit < maximum) {
+                clip.units.push_back({{packet->data, packet->data + packet->size}, {}});
+                clip.shown.push_back(-1);
+            }
             packet->pts = static_cast<int64_t>(unit++);
             avcodec_send_packet(decoder.get(), packet.get());
             receive();
