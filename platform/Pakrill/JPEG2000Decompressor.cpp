@@ -21,6 +21,12 @@ enum FieldType { kProgressive = 0, kUpperFirst = 1, kLowerFirst = 2 };
 /// Begins every codestream: start marker, then the marker of the picture's size.
 constexpr uint8_t kCodestreamStart[] = {0xff, 0x4f, 0xff, 0x51};
 
+/// The place of the first codestream at or behind `from`, the size of the data when there is none.
+size_t FindCodestream(std::span<const uint8_t> data, size_t from) {
+    const auto start = data.begin() + static_cast<ptrdiff_t>(std::min(from, data.size()));
+    return std::search(start, data.end(), std::begin(kCodestreamStart), std::end(kCodestreamStart)) - data.begin();
+}
+
 /// The colour of each component, the first in the lowest byte: blue 0, green 1, red 2, alpha 3.
 struct ComponentOrder {
     int32_t mOrder;
@@ -113,22 +119,17 @@ void JPEG2000Decompressor::ReadProperties(const zelcore::proplist::PropList& pro
 }
 
 AVFrame* JPEG2000Decompressor::DecodeFrame(const void* data, uint64_t size) {
-    const auto* bytes = static_cast<const uint8_t*>(data);
-    const uint8_t* const end = bytes + size;
-    const uint8_t* second = end;
-    if (mFieldType != kProgressive && size > std::size(kCodestreamStart)) {
-        second = std::search(bytes + std::size(kCodestreamStart), end, std::begin(kCodestreamStart),
-                             std::end(kCodestreamStart));
-    }
-    AVFrame* frame = second == end ? mDecoder.Decode(data, size) : WeaveFields(bytes, second - bytes, size);
+    const std::span bytes(static_cast<const uint8_t*>(data), size);
+    const size_t second = mFieldType == kProgressive ? size : FindCodestream(bytes, FindCodestream(bytes, 0) + 1);
+    AVFrame* frame = second >= size ? mDecoder.Decode(data, size) : WeaveFields(bytes, second);
     if (!frame) return nullptr;
     frame->format = FindNamedFormat(static_cast<AVPixelFormat>(frame->format));
     if (mFromPQ && frame->colorspace == AVCOL_SPC_UNSPECIFIED) frame->colorspace = AVCOL_SPC_BT2020_NCL;
     return frame;
 }
 
-AVFrame* JPEG2000Decompressor::WeaveFields(const uint8_t* data, uint64_t firstSize, uint64_t size) {
-    const AVFrame* field = mDecoder.Decode(data, firstSize);
+AVFrame* JPEG2000Decompressor::WeaveFields(std::span<const uint8_t> data, size_t second) {
+    const AVFrame* field = mDecoder.Decode(data.data(), second);
     if (!field) return nullptr;
     mWoven.reset(av_frame_alloc());
     if (!mWoven) return nullptr;
@@ -140,7 +141,7 @@ AVFrame* JPEG2000Decompressor::WeaveFields(const uint8_t* data, uint64_t firstSi
 
     const int firstRow = mFieldType == kLowerFirst ? 1 : 0;
     CopyField(*field, firstRow, *mWoven);
-    field = mDecoder.Decode(data + firstSize, size - firstSize);
+    field = mDecoder.Decode(data.data() + second, data.size() - second);
     const bool isAlike = field && field->format == mWoven->format && field->width == mWoven->width &&
                          2 * field->height == mWoven->height;
     if (!isAlike) return nullptr;

@@ -2,7 +2,9 @@
 
 #include "Pakrill/IntraDecompressor.h"
 
+#include <array>
 #include <optional>
+#include <span>
 
 namespace Pakrill {
 
@@ -20,7 +22,7 @@ private:
     /// Rows R, G, B of a 3 x 3 matrix.
     using Matrix = std::array<float, 9>;
 
-    AVFrame* WeaveFields(const uint8_t* data, uint64_t firstSize, uint64_t size);
+    AVFrame* WeaveFields(std::span<const uint8_t> data, size_t second);
     AVPixelFormat FindNamedFormat(AVPixelFormat decoded) const;
 
     int32_t mFieldType = 0;

@@ -104,4 +104,33 @@ TEST(RowKernels, AgreeOnColoursAndChroma) {
     }
 }
 
+TEST(RowKernels, AgreeOnCodesThatAreOnlyMoved) {
+    struct Copy {
+        CopySamples plain, fast;
+        size_t bytes;
+    };
+    const RowKernels &plain = GetPlainRowKernels(), &fast = GetRowKernels();
+    std::vector<Copy> copies{{plain.copyGroups, fast.copyGroups, 16}};
+    for (const SampleType type : {kByte, kWord}) {
+        const size_t bytes = type == kByte ? 1 : 2;
+        for (const int planes : {1, 2}) {
+            copies.push_back({plain.copy[type][planes], fast.copy[type][planes], planes * bytes});
+        }
+        for (const bool first : {false, true}) {
+            copies.push_back({plain.copyPairs[type][first], fast.copyPairs[type][first], 4 * bytes});
+        }
+    }
+    for (const auto& [expected, actual, bytes] : copies) {
+        for (const int length : kLengths) {
+            const std::vector<uint8_t> samples = MakeSamples(16 * length + kGuardBytes, length);
+            const void* planes[] = {samples.data(), samples.data() + length, samples.data() + 2 * length};
+            std::vector<uint8_t> expectedBytes(bytes * length + kGuardBytes, kGuard), actualBytes = expectedBytes;
+            expected(expectedBytes.data(), length, planes, 2);
+            actual(actualBytes.data(), length, planes, 2);
+            EXPECT_EQ(expectedBytes, actualBytes);
+            EXPECT_EQ(std::count(actualBytes.end() - kGuardBytes, actualBytes.end(), kGuard), kGuardBytes);
+        }
+    }
+}
+
 } // namespace
