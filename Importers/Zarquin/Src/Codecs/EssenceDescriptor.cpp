@@ -4,7 +4,6 @@
 #include "Module/IEssenceDescriptorSupport.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
-#include "zelcore/FileUtils.h"
 #include "zelcore/Memory.h"
 #include "zelcore/Strings.h"
 
@@ -70,10 +69,7 @@ void EssenceDescriptor::AddHalfSizeDecodeFormat(VmPixelFormat pixelFormat) {
 
 bool EssenceDescriptor::LocateFirstFrame(uint64_t& size) {
     constexpr uint64_t kLargestFrame = uint64_t{1} << 30;
-    uint64_t fileSize = 0;
-    if (!mSupport || !mSupport->GetFrameInfo(0, size, mFirstFramePosition) || size > kLargestFrame) return false;
-    return !zelcore::utility::FileUtils::GetFileSize(mSupport->GetFilePath(), fileSize) ||
-           (mFirstFramePosition <= fileSize && size <= fileSize - mFirstFramePosition);
+    return mSupport && mSupport->GetFrameInfo(0, size, mFirstFramePosition) && size <= kLargestFrame;
 }
 
 std::shared_ptr<RecycledMemory> EssenceDescriptor::ReadFirstFrame() {
@@ -83,8 +79,9 @@ std::shared_ptr<RecycledMemory> EssenceDescriptor::ReadFirstFrame() {
     try {
         frame = RecycledMemory::Create(size);
     } catch (const std::bad_alloc&) {
-        zelcore::debug::DoSimpleAssert("EssenceDescriptor", __LINE__, "Zarquin::EssenceDescriptor::ReadFirstFrame",
-                                       "testFrame", "no memory for the first frame");
+        zelcore::debug::ReportFailedCondition("EssenceDescriptor", __LINE__,
+                                              "Zarquin::EssenceDescriptor::ReadFirstFrame", "testFrame",
+                                              "no memory for the first frame");
         return {};
     }
     return mSupport->RawMediaRead(frame->GetData(), size, static_cast<int64_t>(mFirstFramePosition)) ? frame : nullptr;
