@@ -161,7 +161,10 @@ protected:
     /// Offers half the size where both sides are even.
     void AddHalfSizeDecodeFormat(VmPixelFormat pixelFormat);
 
-    /// Finds frame 0, its position in `mFirstFramePosition`. False also when it claims more bytes than a picture can have.
+    /**
+     *  Finds frame 0, its position in `mFirstFramePosition`.
+     *  False also when it claims more bytes than a picture can have.
+     */
     bool LocateFirstFrame(uint64_t& size);
     /// The whole of frame 0; empty when it cannot be found or read.
     std::shared_ptr<zelcore::allocator::RecycledMemory> ReadFirstFrame();
