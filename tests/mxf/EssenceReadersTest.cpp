@@ -1,6 +1,7 @@
 #include "mxf/EssenceReaders.h"
 
 #include "Reference.h"
+#include "mxf/EditUnits.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "mxf/testing/MxfTestWriter.h"
@@ -243,6 +244,88 @@ TEST(MxfEssence, ElementsOfAllTracksInFileOrder) {
         EXPECT_FALSE(reader.seek({units * rate.denominator(), rate.numerator()}));
         EXPECT_FALSE(reader.seek({-1, 25}));
     }
+}
+
+TEST(MxfEssence, WhereverTheIndexLies) {
+    using mxf_testing::IndexPlace;
+    const test_support::TemporaryFolder folder;
+    std::vector<mxf_testing::AccessUnit> equal, different;
+    for (uint8_t i = 0; i < 20; ++i) {
+        equal.push_back(mxf_testing::Bytes(1000, i));
+        different.push_back(mxf_testing::Bytes(500 + 100 * (i % 7), i));
+    }
+    const struct {
+        const char* name;
+        IndexPlace index;
+        const std::vector<mxf_testing::AccessUnit>& frames;
+        uint32_t editUnitsPerPartition;
+        bool essenceInHeaderPartition;
+        uint32_t kagSize;
+    } kCases[] = {
+        {"index behind the essence", IndexPlace::following, different, 3, false, 1},
+        {"index in the footer", IndexPlace::footer, different, 7, false, 512},
+        {"one size, index in the header", IndexPlace::header, equal, 0, true, 512},
+        {"one size, index in the header, several bodies", IndexPlace::header, equal, 6, false, 256},
+        {"no index", IndexPlace::none, different, 4, false, 512},
+    };
+    for (const auto& c : kCases) {
+        SCOPED_TRACE(c.name);
+        mxf_testing::ClipOptions options;
+        options.index = c.index;
+        options.editUnitsPerPartition = c.editUnitsPerPartition;
+        options.essenceInHeaderPartition = c.essenceInHeaderPartition;
+        options.file.kagSize = c.kagSize;
+        options.systemItem = true;
+        mxf_testing::WriteOP1a(folder / "clip.mxf", c.frames, {{.channels = 2}}, options);
+        const OpenFile file(folder / "clip.mxf");
+        const auto pictures = file.Essence().elementReader(0x15010500, 0, -1, {25, 1});
+        ASSERT_NE(pictures, nullptr);
+        for (const auto& frame : c.frames) EXPECT_TRUE(Next(*pictures) == frame.bytes);
+        EXPECT_TRUE(Next(*pictures).empty());
+        for (int i : {19, 0, 7, 6, 12, 5}) {
+            EXPECT_TRUE(pictures->seek(i)) << i;
+            EXPECT_TRUE(Next(*pictures) == c.frames[i].bytes) << i;
+        }
+        EXPECT_FALSE(pictures->seek(20));
+    }
+}
+
+TEST(MxfEssence, PartitionForEveryEditUnitOfEveryTrack) {
+    const test_support::TemporaryFolder folder;
+    const std::vector<mxf_testing::AccessUnit> frames = {mxf_testing::Bytes(10, 1), mxf_testing::Bytes(20, 2),
+                                                         mxf_testing::Bytes(30, 3)};
+    mxf_testing::WriteOP1b(folder / "clip.mxf", frames, {{.channels = 1}, {.channels = 2}});
+    const OpenFile file(folder / "clip.mxf");
+    for (uint32_t container = 0; container < 3; ++container) {
+        MXFIO::ContentStorageReader essence(file.reader, file.Container(container), true, true, nullptr);
+        const auto reader = essence.elementReader(0, 0, -1, {25, 1});
+        for (const auto& frame : frames)
+            EXPECT_EQ(Next(*reader).size(), container ? 1920 * 2 * container : frame.bytes.size()) << container;
+        EXPECT_TRUE(Next(*reader).empty());
+        EXPECT_TRUE(reader->seek(1));
+        EXPECT_EQ(Next(*reader).size(), container ? 1920 * 2 * container : 20u) << container;
+    }
+}
+
+TEST(MxfEssence, IndexWithAnEntryForEachField) {
+    const test_support::TemporaryFolder folder;
+    const KLV::Key picture("06.0e.2b.34.01.02.01.01.0d.01.03.01.15.01.05.00");
+    mxf_testing::IndexSegment index{.duration = 3};
+    mxf_testing::MxfFile writer(folder / "clip.mxf");
+    writer.StartPartition({.kind = mxf_testing::PartitionKind::header, .bodySID = 1});
+    for (int frame = 0; frame < 3; ++frame) {
+        index.entries.insert(index.entries.end(), 2, {.streamOffset = writer.StreamOffset()});
+        writer.Write(mxf_testing::Packet(picture, mxf_testing::Bytes(100 + frame)));
+    }
+    writer.StartPartition({.kind = mxf_testing::PartitionKind::footer, .indexSID = 129});
+    writer.WriteIndex(index);
+    writer.Finish();
+
+    const auto source = std::make_shared<DataIO::File::FileDataSource>(folder / "clip.mxf");
+    MXFIO::EditUnits units(std::make_shared<MXFIO::Reader>(source, nullptr, 0), 1, 129, nullptr);
+    for (uint64_t frame = 0; frame < 3; ++frame)
+        EXPECT_EQ(units.elementAt(units.find(frame).value().offset)->header.valueLength, 100 + frame);
+    EXPECT_FALSE(units.find(3));
 }
 
 TEST(MxfEssence, EditUnitsWithoutElementOfTheTrack) {
