@@ -168,6 +168,43 @@ TEST(MxfEssence, FirstPictureOfAClipMayHoldParameterSets) {
     for (const auto& frame : frames) EXPECT_TRUE(Next(*reader) == frame.bytes);
 }
 
+TEST(MxfEssence, ClipCutBySeveralIndexSegments) {
+    using mxf_testing::Bytes;
+    const test_support::TemporaryFolder folder;
+    mxf_testing::Metadata metadata;
+    const Types::UMID32 package = Types::UMID32::generate();
+    mxf_testing::Set& container = metadata.Add("EssenceContainerData");
+    container.Put("LinkedPackageUID", package).Put("BodySID", 1).Put("IndexSID", 129);
+    mxf_testing::Set& sequence = metadata.Add("Sequence").Put("DataDefinition", Structural::DataDefinitionULs::picture);
+    mxf_testing::Set& track = metadata.Add("TimelineTrack").Put("TrackID", 1).Put("Sequence", sequence);
+    mxf_testing::Set& source = metadata.Add("SourcePackage").Put("PackageUID", package).Put("Tracks", {&track});
+    mxf_testing::Set& storage = metadata.Add("ContentStorage").Put("Packages", {&source});
+    storage.Put("EssenceContainerData", {&container});
+    metadata.Add("Preface").Put("ContentStorage", storage);
+
+    constexpr uint8_t kFrames = 9, kSegment = 3;
+    Bytes essence;
+    std::vector<mxf_testing::IndexSegment> segments;
+    for (uint8_t i = 0; i < kFrames; ++i) {
+        if (i % kSegment == 0) segments.push_back({.start = i, .duration = kSegment});
+        segments.back().entries.push_back({.streamOffset = essence.size()});
+        essence.insert(essence.end(), 10 + i, i);
+    }
+    mxf_testing::MxfFile writer(folder / "clip.mxf");
+    writer.StartPartition({.kind = mxf_testing::PartitionKind::header});
+    writer.WriteMetadata(metadata);
+    writer.StartPartition({.bodySID = 1});
+    writer.Write(mxf_testing::Packet(KLV::Key("06.0e.2b.34.01.02.01.01.0d.01.03.01.15.01.05.01"), essence, 9));
+    writer.StartPartition({.kind = mxf_testing::PartitionKind::footer, .indexSID = 129});
+    for (const auto& segment : segments) writer.WriteIndex(segment);
+    writer.Finish();
+
+    const OpenFile file(folder / "clip.mxf");
+    const auto reader = file.Essence().elementReader(0, 0, -1, {25, 1});
+    for (uint8_t i = 0; i < kFrames; ++i) EXPECT_EQ(Next(*reader), Bytes(10 + i, i));
+    EXPECT_TRUE(Next(*reader).empty());
+}
+
 TEST(MxfEssence, SoundIsFoundBySampleAlsoWhenItLiesWithThePictures) {
     constexpr int kStream = 1;
     for (const char* clip : {"h264-long.mxf", "mpeg2-ntsc.mxf"}) {
@@ -326,6 +363,21 @@ TEST(MxfEssence, IndexWithAnEntryForEachField) {
     for (uint64_t frame = 0; frame < 3; ++frame)
         EXPECT_EQ(units.elementAt(units.find(frame).value().offset)->header.valueLength, 100 + frame);
     EXPECT_FALSE(units.find(3));
+}
+
+TEST(MxfEssence, TracksWithoutNumberGoByKindAndOrder) {
+    const test_support::TemporaryFolder folder;
+    mxf_testing::ClipOptions options;
+    options.adjust = [](mxf_testing::Metadata& metadata) { metadata.PutEverywhere("TrackNumber", 0); };
+    mxf_testing::WriteOP1a(folder / "clip.mxf", {mxf_testing::Bytes(10), mxf_testing::Bytes(20)},
+                           {{.channels = 1}, {.channels = 2}}, options);
+    const OpenFile file(folder / "clip.mxf");
+    const auto* const package = file.Container().linkedPackage();
+    std::vector<size_t> sizes;
+    for (uint32_t i = 0; i < package->tracksCount(); ++i)
+        if (const auto reader = file.Essence().elementReader(*package->track(i)->trackID(), 0, -1, {25, 1}))
+            sizes.push_back(Next(*reader).size());
+    EXPECT_EQ(sizes, (std::vector<size_t>{10, 3840, 7680}));
 }
 
 TEST(MxfEssence, EditUnitsWithoutElementOfTheTrack) {
