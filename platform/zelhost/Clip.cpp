@@ -97,8 +97,8 @@ int64_t Clip::GetTicksPerFrame() const {
                                                                           mInformation->frameRateDen);
 }
 
-std::vector<uint32_t> Clip::GetPixelFormats() const {
-    std::vector<uint32_t> formats;
+std::vector<host::FrameFormat> Clip::GetFormatsOnOffer() const {
+    std::vector<host::FrameFormat> formats;
     for (intptr_t index = 0;; ++index) {
         host::NativeFormatRecord record{mInstance, kInvalidPixelFormat};
         const int32_t result = mImporter.Call(27, reinterpret_cast<void*>(index), &record);
@@ -106,19 +106,31 @@ std::vector<uint32_t> Clip::GetPixelFormats() const {
         Check(result, 27, mPath);
         // A clip without a codec answers every index.
         if (record.pixelFormat == kInvalidPixelFormat) return formats;
-        formats.push_back(record.pixelFormat);
+        AddSizesOnOffer(record.pixelFormat, formats);
+    }
+}
+
+void Clip::AddSizesOnOffer(uint32_t pixelFormat, std::vector<host::FrameFormat>& formats) const {
+    for (uint32_t index = 0;; ++index) {
+        host::FrameSizeRecord record{};
+        record.instance = mInstance;
+        record.pixelFormat = pixelFormat;
+        record.index = index;
+        const int32_t result = mImporter.Call(45, &record);
+        if (result != host::kAskForNextSize) Check(result, 45, mPath);
+        if (record.width) formats.push_back({record.width, record.height, pixelFormat});
+        // The importer asks on for ever about a format without any size.
+        if (result == host::kNoError || !record.width) return;
     }
 }
 
 host::FrameFormat Clip::GetFrameFormat(uint32_t pixelFormat) const {
     if (!mInformation->hasVideo) throw std::runtime_error(mPath + ": has no pictures");
-    if (!pixelFormat) {
-        const std::vector<uint32_t> formats = GetPixelFormats();
-        if (formats.empty()) throw std::runtime_error(mPath + ": comes in no pixel format");
-        pixelFormat = formats.front();
-    }
-    return {static_cast<uint32_t>(mInformation->video.width), static_cast<uint32_t>(mInformation->video.height),
-            pixelFormat};
+    const std::vector<host::FrameFormat> formats = GetFormatsOnOffer();
+    if (formats.empty()) throw std::runtime_error(mPath + ": comes in no pixel format");
+    host::FrameFormat format = formats.front();
+    if (pixelFormat) format.pixelFormat = pixelFormat;
+    return format;
 }
 
 host::SourceVideoRecord Clip::MakeRequest(int64_t frame, const host::FrameFormat& format, double rate) const {

@@ -44,10 +44,11 @@ public:
 
     int64_t GetFrameCount() const { return mInformation->videoDuration; }
     int64_t GetTicksPerFrame() const;
-    /// The clip's own size, in the format given or else in the clip's own.
+    /// What the importer delivers without a conversion: the clip's own format first, of each format the largest size
+    /// first.
+    std::vector<host::FrameFormat> GetFormatsOnOffer() const;
+    /// The clip's own format, or frames of its size in another.
     host::FrameFormat GetFrameFormat(uint32_t pixelFormat = 0) const;
-    /// The pixel formats on offer, the clip's own first.
-    std::vector<uint32_t> GetPixelFormats() const;
 
     /// What asks the importer for a frame. `rate` is negative when the clip plays backwards, 0 for a single frame.
     host::SourceVideoRecord MakeRequest(int64_t frame, const host::FrameFormat& format, double rate) const;
@@ -56,6 +57,7 @@ public:
     uint32_t GetImporterId() const { return mImporterId; }
 
 private:
+    void AddSizesOnOffer(uint32_t pixelFormat, std::vector<host::FrameFormat>& formats) const;
     void Close();
 
     const Importer& mImporter;

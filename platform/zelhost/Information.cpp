@@ -73,7 +73,9 @@ void PrintPicture(const Clip& clip) {
               << flags.capabilities << std::dec << "\n";
 
     std::cout << "delivers  ";
-    for (const uint32_t format : clip.GetPixelFormats()) std::cout << " " << FourCharacters(format, false);
+    for (const host::FrameFormat& format : clip.GetFormatsOnOffer())
+        std::cout << " " << FourCharacters(format.pixelFormat, false) << " " << format.width << " x " << format.height
+                  << ";";
     std::cout << "\n";
 
     const host::TimeInfoRecord time = GetTimeInfo(clip);

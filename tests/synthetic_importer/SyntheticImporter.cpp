@@ -72,6 +72,13 @@ int32_t Describe(const Call& call) {
     return host::kNoError;
 }
 
+int32_t GetFrameSize(const Call& call) {
+    auto& record = call.First<host::FrameSizeRecord>();
+    record.width = kWidth >> record.index;
+    record.height = kHeight >> record.index;
+    return record.index == 0 ? host::kAskForNextSize : host::kNoError;
+}
+
 int32_t GetFrame(const Call& call) {
     auto& record = call.Second<host::SourceVideoRecord>();
     *record.frame = MakeFrame(record.time / kTicksPerFrame).release();
@@ -183,6 +190,7 @@ const SelectorRow<SyntheticImporter> kSelectors[] = {
          return call.Index() == 0 ? host::kNoError : host::kIndexPastEnd;
      }},
     {39, {}, 0, Open},
+    {45, kInFirst, host::kFailed, GetFrameSize},
     {46, kInFirst, host::kFailed, CreateAsyncImporter},
     {47, kInSecond, host::kFailed, GetFrame},
     {51, kInFirst, host::kFailed, Copy},

@@ -52,6 +52,15 @@ TEST(HostSuiteCache, AsksTheFirstProviderOnceForEachSuite) {
     }
 }
 
+TEST(HostSuiteCache, RefusedSuiteIsNullUntilTheHostGivesIt) {
+    using Suite = host::RenderInvocationSuite;
+    Zarquin::RegisterSuiteProvider(host::GetBasicSuite());
+    host::SuiteRegistry::SetRefused(Suite::kName, true);
+    EXPECT_EQ(Zarquin::GetHostSuite<Suite>(), nullptr);
+    host::SuiteRegistry::SetRefused(Suite::kName, false);
+    EXPECT_NE(Zarquin::GetHostSuite<Suite>(), nullptr);
+}
+
 TEST(HostSuiteCacheThreads, AskOnceTogether) {
     Zarquin::HostSuiteCache cache;
     cache.RegisterProvider(&kFirstHost);

@@ -59,7 +59,7 @@ TEST_F(Zelhost, TellsWhatTheImporterSays) {
         "startTimecode": "10:00:00:00", "fieldType": 0, "codec": "syn ", "audioChannels": 3,
         "audioSampleRate": 48000, "audioFrames": 96000, "analysis": "synthetic"})"));
 
-    EXPECT_THAT(Run("info {}/clip").output, HasSubstr("16 x 8"));
+    EXPECT_THAT(Run("info {}/clip").output, HasSubstr("delivers   bgra 16 x 8; bgra 8 x 4;\n"));
 }
 
 TEST_F(Zelhost, PlaysFramesInTheOrderAskedFor) {
