@@ -16,7 +16,8 @@ int32_t Zarquin::OnReadAudio(host::AudioRequestRecord& record) {
     bool hasEnded = audio.ClampToDuration(remaining, position);
     // A read that fails or reaches the end leaves no place to go on from.
     audio.mRunningPosition = -1;
-    if (position > audio.mDuration) return host::kPastEndOfAudio;
+    // Below 0 is a read that goes on from the end.
+    if (position < 0 || position > audio.mDuration) return host::kPastEndOfAudio;
 
     for (bool isLastBlock = false; remaining > 0;) {
         audio.TransferFromAudioBuffer(channels, position, remaining, written);
