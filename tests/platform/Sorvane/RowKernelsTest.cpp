@@ -123,7 +123,7 @@ TEST(RowKernels, AgreeOnCodesThatAreOnlyMoved) {
     for (const auto& [expected, actual, bytes] : copies) {
         for (const int length : kLengths) {
             const std::vector<uint8_t> samples = MakeSamples(16 * length + kGuardBytes, length);
-            const void* planes[] = {samples.data(), samples.data() + length, samples.data() + 2 * length};
+            const void* planes[] = {samples.data(), samples.data() + 2 * length, samples.data() + 4 * length};
             std::vector<uint8_t> expectedBytes(bytes * length + kGuardBytes, kGuard), actualBytes = expectedBytes;
             expected(expectedBytes.data(), length, planes, 2);
             actual(actualBytes.data(), length, planes, 2);
