@@ -4,7 +4,6 @@
 #include "mxf/Exceptions.h"
 
 #include <algorithm>
-#include <functional>
 
 namespace MSDK::Pro::MXFIO {
 
@@ -82,17 +81,18 @@ std::optional<EditUnits::IndexedUnit> EditUnits::indexed(uint64_t unit) {
 /// In the file; none when the body ends before.
 std::optional<uint64_t> EditUnits::placeOf(const IndexedUnit& unit) {
     if (mBodies.empty()) return std::nullopt;
-    const auto startsBehind = [&](const Partition* body) { return body->pack().bodyOffset() > unit.streamOffset; };
-    while (!startsBehind(mBodies.back())) {
+    const auto startsInTime = [&](const Partition* body) { return body->pack().bodyOffset() <= unit.streamOffset; };
+    while (startsInTime(mBodies.back())) {
         Partition* const next = mReader->nextPartition(*mBodies.back(), mBodySID);
         if (!next) break;
         mBodies.push_back(next);
     }
-    const auto holder = std::ranges::find_if(mBodies.rbegin(), mBodies.rend(), std::not_fn(startsBehind));
-    if (holder == mBodies.rend()) return std::nullopt;
-    const uint64_t offset = (*holder)->bodyAbsoluteOffset() + (unit.streamOffset - (*holder)->pack().bodyOffset());
+    const auto behindHolder = std::ranges::partition_point(mBodies, startsInTime);
+    if (behindHolder == mBodies.begin()) return std::nullopt;
+    const Partition& holder = **std::prev(behindHolder);
+    const uint64_t offset = holder.bodyAbsoluteOffset() + (unit.streamOffset - holder.pack().bodyOffset());
     // Units of one size have no last entry: the next partition tells where they end.
-    const Partition* const behind = unit.entry ? nullptr : mReader->nextPartition(**holder);
+    const Partition* const behind = unit.entry ? nullptr : mReader->nextPartition(holder);
     if (behind && offset >= behind->partitionAbsoluteOffset()) return std::nullopt;
     return offset;
 }

@@ -252,14 +252,19 @@ Partition* Reader::searchBackwards(uint64_t searchBytes) {
 
 bool Reader::findPartitionsFromFooter() {
     if (mAllPartitionsKnown) return true;
+    // Only a file that has grown can have got a footer.
+    const uint64_t size = mSource->absoluteOffset() + mSource->remaining();
+    if (size == mSizeWithoutFooter) return false;
     Partition* partition = namedFooter();
     while (partition && partition != mHeader) partition = previousPartition(*partition);
-    return mAllPartitionsKnown = partition != nullptr;
+    mAllPartitionsKnown = partition != nullptr;
+    mSizeWithoutFooter = size;
+    return mAllPartitionsKnown;
 }
 
 Partition* Reader::walkToNextPartition(const Partition& after) {
     BodyWalk& walk = mWalks.try_emplace(after.mOffset, BodyWalk{after.mBodyOffset}).first->second;
-    if (walk.found == 0) {
+    if (walk.found == 0 && headerAt(walk.cursor)) {
         const uint64_t start = walk.cursor;
         const uint32_t bodySID = after.pack().bodySID();
         uint64_t unitSize = constantUnitSize(*partitionAt(after.mOffset), bodySID);

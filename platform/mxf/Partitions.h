@@ -151,6 +151,7 @@ private:
     std::unique_ptr<Packs::RandomIndexPack> mRIP;
     std::map<uint64_t, std::unique_ptr<Partition>> mPartitions;
     bool mAllPartitionsKnown = false;
+    uint64_t mSizeWithoutFooter = 0;
     std::map<uint64_t, BodyWalk> mWalks;
 };
 

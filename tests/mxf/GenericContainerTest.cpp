@@ -1,6 +1,9 @@
 #include "mxf/GenericContainer.h"
 
 #include "Reference.h"
+#include "mxf/Partitions.h"
+#include "mxf/StructuralMetadata.h"
+#include "mxf/testing/MxfFile.h"
 #include "support/TestClips.h"
 
 #include <gtest/gtest.h>
@@ -52,6 +55,31 @@ TEST(MxfGenericContainer, LabelsTellWhatIsWrappedAndHow) {
     }
     EXPECT_EQ(essenceContainerInfo(Types::UniversalLabel("06.0e.2b.34.04.01.01.0a.0e.04.03.01.02.10.60.01")),
               EssenceContainerInfo());
+}
+
+TEST(MxfGenericContainer, PicturesOfClips) {
+    constexpr std::pair<const char*, int32_t> kClips[] = {{"mpeg2-open.mxf", mpegVideo},
+                                                          {"h264-long.mxf", avcByteStream},
+                                                          {"dnxhd.mxf", vc3},
+                                                          {"imx50.mxf", d10},
+                                                          {"prores.mxf", proRes},
+                                                          {"dv25.mxf", dv},
+                                                          {"jpeg2000.mxf", jpeg2000}};
+    for (const auto& [clip, kind] : kClips) {
+        MXFIO::Reader reader(std::make_shared<DataIO::File::FileDataSource>(test_support::Clip(clip)),
+                             mxf_testing::Definitions(), 0);
+        const auto metadata = reader.headerPartition()->headerMetadata();
+        int pictures = 0;
+        for (const auto& set : metadata->sets())
+            if (const auto* picture =
+                    dynamic_cast<const Metadata::Structural::GenericPictureEssenceDescriptor*>(set.get())) {
+                ++pictures;
+                EXPECT_EQ(essenceContainerInfo(*picture->essenceContainer()),
+                          (EssenceContainerInfo{kind, frameWrapped}))
+                    << clip;
+            }
+        EXPECT_EQ(pictures, 1) << clip;
+    }
 }
 
 TEST(MxfGenericContainer, BitRateOfMpeg2Video) {
