@@ -9,6 +9,10 @@ namespace Zarquin {
 
 class CustomReader;
 
+/// Bytes of the parameter sets that recorders write before the first picture only: it is so much longer than the
+/// others.
+constexpr uint64_t kParameterSetBytes = 512;
+
 /** The first partition with essence: the header partition or, when that has none, the next one of the body that the
  *  header metadata name last. Null when there is none. */
 MSDK::Pro::MXFIO::Partition* FindEssencePartition(CustomReader& reader);

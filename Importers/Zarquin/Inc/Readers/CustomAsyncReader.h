@@ -41,6 +41,7 @@ protected:
     static std::span<const uint8_t> FindValue(const FileBytes& read, uint64_t offset, const Element& element);
 
     std::optional<Element> mPicture;
+    bool mFirstPictureIsLonger = false; ///< by the parameter sets before it
     std::vector<Element> mSounds;
     std::shared_ptr<HSX::AsyncFileReader> mFileReader;
 

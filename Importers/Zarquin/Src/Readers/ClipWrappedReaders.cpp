@@ -13,9 +13,6 @@ using MSDK::Pro::MXFIO::Partition;
 
 namespace {
 
-/// Recorders write them before the first picture only.
-constexpr uint64_t kParameterSets = 512;
-
 bool IsSoundElement(const Packet* packet) {
     uint32_t number;
     return GetSoundElementNumber(packet, number);
@@ -44,14 +41,14 @@ void CustomClipWrappedElementReader::Measure(Partition& partition) {
         packet = partition.nextBodyKLV();
     } while (packet && !IsPictureElementKey(packet.get()));
 
-    mFirstEditUnitIsLarger = packet && firstLength == packet->length() + kParameterSets;
-    if (mFirstEditUnitIsLarger) mEditUnitSize -= kParameterSets;
+    mFirstEditUnitIsLarger = packet && firstLength == packet->length() + kParameterSetBytes;
+    if (mFirstEditUnitIsLarger) mEditUnitSize -= kParameterSetBytes;
 }
 
 void CustomClipWrappedVideoElementReader::nextEditUnit(uint64_t, ElementEditUnit& out) {
     out.reset();
     if (!mPartition) return;
-    const uint64_t parameterSets = mFirstEditUnitIsLarger && mNextEditUnit > 0 ? kParameterSets : 0;
+    const uint64_t parameterSets = mFirstEditUnitIsLarger && mNextEditUnit > 0 ? kParameterSetBytes : 0;
     mPartition->gotoBodyRelativePosition(GetBytesBefore(mNextEditUnit++, mEditUnitSize) + parameterSets);
     out.packet = FindInBody(*mPartition, IsPictureElementKey);
 }

@@ -22,6 +22,8 @@ using KLV::Packet;
 namespace {
 
 constexpr char kSourceFile[] = "CustomAsyncReader";
+/// A damaged size must not make every read as long.
+constexpr uint64_t kLargestEditUnit = uint64_t{1} << 30;
 /// At once, for one request of sound.
 constexpr uint64_t kMostReads = 256;
 
@@ -52,21 +54,23 @@ void CustomAsyncReader::MeasureEditUnit() {
     if (!header) return;
     mEditUnitByteCount = Zarquin::GetEditUnitByteCount(*header);
     MXFIO::Partition* const body = FindEssencePartition(*mReader);
-    if (!body) return;
+    if (!body || mEditUnitByteCount > kLargestEditUnit) return;
     mBodyOffset = body->bodyAbsoluteOffset();
 
     for (auto packet = body->nextBodyKLV(); packet; packet = body->nextBodyKLV()) {
         const uint64_t offset = packet->keyAbsoluteOffset() - mBodyOffset;
-        // A damaged length must not make every read as long.
-        if (packet->length() > mReader->dataSource()->remaining()) break;
-        if (offset + packet->klvLength() > mEditUnitByteCount) break;
+        // The second edit unit may begin a little behind its place, never far behind.
+        if (offset + packet->length() > 2 * mEditUnitByteCount) break;
         const Element element{packet->key(), packet->berLength(), static_cast<uint32_t>(offset),
                               static_cast<uint32_t>(packet->length())};
         uint32_t number;
-        if (IsPictureElementKey(packet.get()))
+        if (IsPictureElementKey(packet.get())) {
+            mFirstPictureIsLonger = mPicture && mPicture->length == element.length + kParameterSetBytes;
+            if (mPicture) break;
             mPicture = element;
-        else if (GetSoundElementNumber(packet.get(), number))
+        } else if (GetSoundElementNumber(packet.get(), number) && offset < mEditUnitByteCount) {
             mSounds.push_back(element);
+        }
     }
 }
 
@@ -94,7 +98,8 @@ void CustomAsyncReader::nextEditUnit(uint64_t, ElementEditUnit&) {
 void CustomAsyncVideoReader::nextEditUnit(uint64_t, ElementEditUnit& out) {
     out.reset();
     if (!mPicture) return;
-    const uint64_t place = GetPlace(mNextEditUnit++) + mPicture->offset;
+    const uint64_t parameterSets = mFirstPictureIsLonger && mNextEditUnit > 0 ? kParameterSetBytes : 0;
+    const uint64_t place = GetPlace(mNextEditUnit++) + mPicture->offset + parameterSets;
     AsyncReads reads(*mFileReader);
     reads.Queue(place, mPicture->GetEnd() - mPicture->offset);
     ZEL_TRACE("CustomAsyncVideoReader", 9, "Queuing video read at location: " << std::hex << place);
