@@ -1,20 +1,19 @@
 #pragma once
 
-#include "Readers/CustomPacketReader.h"
-#include "mxf/EssenceReaders.h"
+#include "Readers/TrackPacketReader.h"
 #include "mxf/Forward.h"
-#include "mxf/Types.h"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 namespace Zarquin {
 
 class MediaFileDescriptor;
 
-/** Reads the track of ancillary-data packets (SMPTE ST 436) of a clip, through a file descriptor of its own. The
- *  packets come whole; what they hold is the caller's business. */
-class ANCPacketReader final : public CustomPacketReader {
+/** Reads the track of ancillary-data packets (SMPTE ST 436) of a clip, through a file handle of its own. The packets
+ * come whole; what they hold is the caller's business. */
+class ANCPacketReader final : public TrackPacketReader {
 public:
     using ElementEditUnit = MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit;
 
@@ -23,27 +22,24 @@ public:
     static std::unique_ptr<ANCPacketReader> Create(std::shared_ptr<MediaFileDescriptor> file,
                                                    uint32_t essenceContainerIndex,
                                                    const MSDK::Pro::Metadata::Structural::Track* track);
-    ~ANCPacketReader() override;
+    /// The first reader that passes the test, of those for the file's essence containers. Null when none does.
+    static std::unique_ptr<ANCPacketReader> Find(const std::shared_ptr<MediaFileDescriptor>& file,
+                                                 const std::function<bool(ANCPacketReader&)>& isWanted);
 
-    std::unique_ptr<MSDK::Pro::KLV::Packet>& ReadPacket(std::unique_ptr<MSDK::Pro::KLV::Packet>& packet,
-                                                        uint64_t editUnit) override;
-    /** Reads an edit unit, or with a negative number the next one, and opens the file again when it was closed. False
-     *  when the record then has no packet. */
+    /** Reads an edit unit, or with a negative number the next one that has ancillary data. False when the record then
+     *  has no packet. */
     bool ReadNextPacket(ElementEditUnit& record, int64_t editUnit);
-    /// Back to the first edit unit. False when the file cannot be read.
-    bool Reset();
+    /// Back to the first edit unit.
+    void Reset() { mElementReader->reset(); }
     /// Edit units to read.
     int64_t GetDuration() const { return mDuration; }
     MSDK::Pro::Types::Rational GetEditRate() const { return mEditRate; }
 
 private:
     ANCPacketReader() = default;
-    bool Initialize(std::shared_ptr<MediaFileDescriptor> file, uint32_t essenceContainerIndex,
+    bool Initialize(const MediaFileDescriptor& file, uint32_t essenceContainerIndex,
                     const MSDK::Pro::Metadata::Structural::Track* track);
-    bool EnsureFileIsOpen();
 
-    std::shared_ptr<MediaFileDescriptor> mFile;
-    std::unique_ptr<MSDK::Pro::MXFIO::ElementReader> mElementReader;
     MSDK::Pro::Types::Rational mEditRate;
     int64_t mDuration = 0;
 };

@@ -1,0 +1,32 @@
+#include "Readers/VbiPacketReader.h"
+
+#include "FileModel/CustomReader.h"
+#include "FileModel/MXFSupport.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "MetadataLookups.h"
+#include "mxf/StructuralMetadata.h"
+
+namespace Zarquin {
+
+using MSDK::Pro::MXFIO::ContentStorageReader;
+using Rate = MSDK::Pro::Templates::Rational<int32_t>;
+
+std::unique_ptr<VBIPacketReader> VBIPacketReader::Create(std::shared_ptr<MediaFileDescriptor> file) {
+    std::unique_ptr<VBIPacketReader> reader(new VBIPacketReader);
+    return file && reader->Initialize(*file) ? std::move(reader) : nullptr;
+}
+
+bool VBIPacketReader::Initialize(MediaFileDescriptor& file) {
+    const auto preface = file.GetPreface();
+    const auto* const container = GetEssenceContainerData(0, preface.get());
+    const auto* const track = container ? MXFUtils::FindDataTrack(container->linkedPackage()) : nullptr;
+    const auto picture = file.GetPictureTrack();
+    const auto reader = file.GetReader();
+    if (!track || !track->trackNumber() || !picture || !picture->editRate() || !reader) return false;
+    if (!dynamic_cast<const Structural::VBIDataDescriptor*>(FindDataDescriptor(container))) return false;
+    mElementReader = ContentStorageReader(reader, *container, true, true, nullptr)
+                         .elementReader(track->trackNumber()->value(), 0, -1, Rate(*picture->editRate()));
+    return mElementReader != nullptr;
+}
+
+} // namespace Zarquin
