@@ -9,6 +9,7 @@ namespace host {
 constexpr int32_t kNoError = 0;
 constexpr int32_t kPastEndOfAudio = 1;
 constexpr int32_t kCannotOpenFile = 2; ///< also: cannot be described
+constexpr int32_t kBufferTooSmall = 2; ///< for captions
 constexpr int32_t kUnsupported = 3;
 constexpr int32_t kOutOfMemory = 4;
 constexpr int32_t kFailed = 5;

@@ -36,6 +36,8 @@ public:
      * through a damaged file. The clock is looked at once in a hundred reads. The first failure, and 0, take the limit
      * away. */
     void SetFailSafeDeadline(int64_t seconds);
+    /// False also when a read has failed at it.
+    bool HasFailSafeDeadline() const { return mFailSafeDeadline != 0; }
 
     uint64_t absoluteOffset() const override;
     bool endOfStream() const override { return remaining() == 0; }

@@ -146,7 +146,8 @@ public:
     void ResolveExternalLocators(const MSDK::Pro::Metadata::Structural::Preface& preface);
     /// Lets reads fail that go on for longer than "Zarquin.FailSafeTimeoutInSeconds", until cleared.
     void ArmFailSafeTimeout();
-    void ClearFailSafeTimeout();
+    /// True when a read was given up since then.
+    bool ClearFailSafeTimeout();
 
     // ---- Readers of edit units: owned by the descriptor, null when the track does not exist; only under `mMutex`
 

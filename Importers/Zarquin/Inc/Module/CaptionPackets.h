@@ -19,6 +19,13 @@ struct ANCPacket {
     std::vector<std::vector<uint8_t>> mPayload;
 };
 
+enum class CaptionKind {
+    none,
+    cea708, ///< caption distribution packet, SMPTE ST 334
+    op47,   ///< teletext subtitles, SMPTE RDD 8
+};
+CaptionKind GetCaptionKind(const ANCPacket& packet);
+
 /// Cuts the value of an ANC frame element into its packets. False when there is none; a damaged rest is left out.
 bool ParseANCPackets(std::span<const uint8_t> element, std::vector<ANCPacket>& packets);
 /// Whether the reader's track carries captions, judged by a few of its edit units.

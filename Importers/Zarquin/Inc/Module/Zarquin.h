@@ -144,7 +144,7 @@ public:
     /// Selector 61. Looks for captions in the clip's ANC tracks and hands out a reader that OnClose... takes back.
     int32_t OnInitiateAsyncClosedCaptionScan(host::CaptionScanRecord& record);
     /// Selector 62. The next edit unit that has captions.
-    int32_t OnGetNextClosedCaption(host::CaptionPacketRecord& record);
+    static int32_t OnGetNextClosedCaption(host::CaptionPacketRecord& record);
     /// Selector 63.
     static int32_t OnCloseClosedCaptionScan(host::CaptionScanRecord& record);
     /// Selector 76.

@@ -171,10 +171,13 @@ void MediaFileDescriptor::ArmFailSafeTimeout() {
     if (mDataSource) mDataSource->SetFailSafeDeadline(std::time(nullptr) + seconds);
 }
 
-void MediaFileDescriptor::ClearFailSafeTimeout() {
-    mFailSafeArmed = false;
+bool MediaFileDescriptor::ClearFailSafeTimeout() {
+    const bool wasArmed = mFailSafeArmed.exchange(false);
     ScopedLock lock(*mMutex, "ClearFailSafeTimeout");
-    if (mDataSource) mDataSource->SetFailSafeDeadline(0);
+    if (!mDataSource) return false;
+    const bool wasGivenUp = wasArmed && !mDataSource->HasFailSafeDeadline();
+    mDataSource->SetFailSafeDeadline(0);
+    return wasGivenUp;
 }
 
 } // namespace Zarquin

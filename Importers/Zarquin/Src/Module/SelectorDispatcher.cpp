@@ -38,6 +38,12 @@ int32_t OnSecond(const Call& call) {
     }(handler);
 }
 
+/// For handlers that need no instance.
+template <class Record, int32_t (*handler)(Record&)>
+int32_t OnSecondAlone(const Call& call) {
+    return handler(call.Second<Record>());
+}
+
 template <Zarquin::ColorTable table>
 int32_t QueryColorSpace(const Call& call) {
     return call.instance->OnQueryColorSpace(static_cast<host::SourceSettingsRecord*>(call.parameter1),
@@ -76,9 +82,9 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {58, Second(0x00), host::kFailed, Unsupported},
     {59, First(0x00), host::kFailed, Unsupported},
     {60, First(0x00), host::kFailed, Unsupported},
-    {61, Second(0x00), host::kFailed, Unsupported},
-    {62, Second(0x00), host::kFailed, Unsupported},
-    {63, Second(0x00), host::kFailed, Unsupported},
+    {61, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnInitiateAsyncClosedCaptionScan>},
+    {62, Second(0x00), host::kFailed, OnSecondAlone<host::CaptionPacketRecord, Zarquin::OnGetNextClosedCaption>},
+    {63, Second(0x00), host::kFailed, OnSecondAlone<host::CaptionScanRecord, Zarquin::OnCloseClosedCaptionScan>},
     {64, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnGetChannelLabels>},
     {65, Second(0x40), host::kFailed, Unsupported},
     {66, Second(0x0c), host::kUnsupported, OnSecond<&Zarquin::OnRefreshSourceSettings>},
@@ -91,7 +97,7 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {73, Second(0x00), host::kFailed, Unsupported},
     {74, Second(0x00), host::kFailed, Unsupported},
     {75, Second(0x00), host::kFailed, Unsupported},
-    {76, Second(0x00), host::kFailed, Unsupported},
+    {76, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnGetCaptionData>},
     {77, Second(0x00), host::kFailed, Unsupported},
     {78, Second(0x00), host::kFailed, Unsupported},
     {79, Second(0x00), host::kFailed, Unsupported},

@@ -1,0 +1,160 @@
+#include "Module/CaptionPackets.h"
+
+#include "Captions/CaptioningUtils.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "HSX/File.h"
+#include "Module/Zarquin.h"
+#include "Readers/AncPacketReader.h"
+#include "host/ResultCodes.h"
+#include "mxf/testing/MxfTestWriter.h"
+#include "support/TemporaryFolder.h"
+#include "zelcore/DebugDatabase.h"
+
+#include <gtest/gtest.h>
+
+using namespace Zarquin;
+using mxf_testing::AncValue;
+using mxf_testing::Bytes;
+using mxf_testing::operator+;
+
+namespace {
+
+/// Identifiers, data count, then what SMPTE ST 334-2 puts around the bytes of two caption pairs.
+const Bytes kCEA708 = {0x61, 0x01, 0x13, 0x96, 0x69, 0x13, 0x4F, 0x43, 0x00, 0x01, 0x72,
+                       0xE2, 0xFC, 0x94, 0x20, 0xFD, 0x80, 0x80, 0x74, 0x00, 0x01, 0x5D};
+
+/// A subtitling distribution packet of SMPTE RDD 8 with one teletext row of a page.
+Bytes MakeOP47(const Bytes& address, uint8_t text) {
+    const Bytes header = {0x43, 0x02, 0x37, 0x51, 0x15, 0x37, 0x02, 0x95, 0, 0, 0, 0, 0x55, 0x55, 0x27};
+    return header + address + Bytes(40, text);
+}
+const Bytes kTextRow = MakeOP47({0x15, 0x02, 0x49, 0x2F}, 'a');
+const Bytes kEmptyPage = MakeOP47({0x15, 0x15, 0xEA, 0xEA}, 0x20);
+const Bytes kOther = {0x60, 0x60, 0x01, 0x00};
+
+/// A clip with the ANC packets of each edit unit, and its reader.
+struct AncClip {
+    explicit AncClip(const std::vector<std::vector<Bytes>>& editUnits) {
+        mxf_testing::ClipOptions options;
+        for (const auto& packets : editUnits) {
+            std::vector<mxf_testing::DataLine> lines;
+            for (const Bytes& packet : packets) lines.push_back({.words = packet});
+            options.anc.push_back(AncValue(lines));
+        }
+        mxf_testing::WriteOP1a(folder / "anc.mxf", {editUnits.size(), mxf_testing::AccessUnit(Bytes(100))}, {},
+                               options);
+        file = std::make_shared<MediaFileDescriptor>(HSX::FromSystemPath(folder / "anc.mxf"), 0);
+        EXPECT_TRUE(file->OpenFile(true));
+        VideoFormatInfo format;
+        format.mDuration = static_cast<int64_t>(editUnits.size());
+        file->SetVideoFormatInfo(format);
+        reader = ANCPacketReader::Find(file, [](ANCPacketReader&) { return true; });
+    }
+
+    test_support::TemporaryFolder folder;
+    std::shared_ptr<MediaFileDescriptor> file;
+    std::unique_ptr<ANCPacketReader> reader;
+};
+
+Bytes WithLength(const Bytes& packet) { return Bytes{static_cast<uint8_t>(packet.size())} + packet; }
+
+} // namespace
+
+TEST(CaptionPackets, DamagedElementsEndWhereTheyMakeNoSense) {
+    const Bytes sound = AncValue({{.line = 9, .words = kCEA708}, {.line = 572, .wrapping = 3, .words = kTextRow}});
+    std::vector<ANCPacket> packets;
+    ASSERT_TRUE(ParseANCPackets(sound, packets));
+    ASSERT_EQ(packets.size(), 2u);
+    EXPECT_EQ(packets[0].mPayload, std::vector<Bytes>{kCEA708});
+    EXPECT_EQ(packets[1].mPayload, std::vector<Bytes>{kTextRow});
+    EXPECT_EQ(packets[1].mLineNumber, 572);
+    EXPECT_EQ(packets[1].mWrappingType, 3);
+
+    constexpr size_t kChunkSize = 8, kChunkCount = 12; // of the first packet, 4 bytes each
+    struct Case {
+        size_t place;
+        uint32_t value;
+        size_t packets;
+    };
+    for (const Case& test : {Case{kChunkSize, 0, 0},
+                             {kChunkSize, UINT32_MAX, 0},
+                             {kChunkCount, UINT32_MAX, 0},
+                             {kChunkCount, 2, 1},
+                             {kChunkCount, 0, 2}}) {
+        Bytes damaged = sound;
+        std::ranges::copy(mxf_testing::Number(test.value, 4), damaged.begin() + test.place);
+        EXPECT_EQ(ParseANCPackets(damaged, packets), test.packets > 0) << test.place << " " << test.value;
+        EXPECT_GE(2u, packets.size());
+    }
+    for (size_t size = 0; size < sound.size(); ++size) ParseANCPackets(std::span(sound).first(size), packets);
+    EXPECT_EQ(packets.size(), 1u) << "the second one is cut";
+}
+
+TEST(CaptionPackets, CaptionsAreSoughtInSomeEditUnits) {
+    zelcore::debug::DebugDatabase& settings = zelcore::debug::DebugDatabase::Instance();
+    const auto hasCaptions = [&](size_t place, const char* step) {
+        std::vector<std::vector<Bytes>> editUnits(12, {kOther});
+        editUnits[place] = {kOther, place % 2 ? kCEA708 : kTextRow};
+        AncClip clip(editUnits);
+        settings.SetEntry("Zarquin.StepWidthToScanForCaptions", step);
+        const bool found = ScanForCaptions(*clip.reader, *clip.file);
+        settings.RemoveEntry("Zarquin.StepWidthToScanForCaptions");
+        return found;
+    };
+    for (const size_t place : {0, 1, 2, 4, 8}) EXPECT_TRUE(hasCaptions(place, "0")) << place;
+    for (const size_t place : {3, 5, 11}) EXPECT_FALSE(hasCaptions(place, "0")) << place;
+    EXPECT_TRUE(hasCaptions(10, "5"));
+    EXPECT_FALSE(hasCaptions(8, "5"));
+}
+
+TEST(CaptionPackets, TheHostGetsCaptionsEditUnitByEditUnit) {
+    AncClip clip({{kOther},
+                  {kOther, kCEA708, kTextRow},
+                  {kTextRow, kEmptyPage, kTextRow},
+                  {kEmptyPage},
+                  {kTextRow, Bytes{0x61, 0x01} + Bytes(100)},
+                  {},
+                  {kCEA708},
+                  {kEmptyPage}});
+    struct Expected {
+        int64_t position;
+        uint32_t format;
+        float fraction;
+        Bytes bytes;
+    };
+    const Expected expected[] = {
+        {1, 708, 2 / 8.f, kCEA708},
+        {2, 1, 3 / 8.f, Bytes{2} + WithLength(kTextRow) + WithLength(kTextRow)},
+        {4, 1, 5 / 8.f, Bytes{1} + WithLength(kTextRow)},
+        {6, 708, 7 / 8.f, kCEA708},
+        {8, 1, 8 / 8.f, Bytes{1} + WithLength(kEmptyPage)},
+    };
+    Bytes buffer(275);
+    host::CaptionPacketRecord record{};
+    record.reader = clip.reader.release();
+    record.buffer = buffer.data();
+    for (const Expected& next : expected) {
+        SCOPED_TRACE(next.position);
+        record.size = buffer.size();
+        ASSERT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kNoError);
+        EXPECT_EQ(int64_t{record.position}, next.position);
+        EXPECT_EQ(uint32_t{record.format}, next.format);
+        EXPECT_EQ(float{record.fraction}, next.fraction);
+        EXPECT_EQ(int64_t{record.rateNum}, 25);
+        EXPECT_EQ(int64_t{record.rateDen}, 1);
+        EXPECT_EQ(Bytes(buffer.begin(), buffer.begin() + record.size), next.bytes);
+    }
+    record.size = buffer.size();
+    EXPECT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kNoMoreCaptions);
+
+    static_cast<ANCPacketReader*>(record.reader)->Reset();
+    record.size = 0; // OP-47 that does not fit ends the call, at 2; the packet of CEA-708 before it is passed over
+    EXPECT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kBufferTooSmall);
+
+    host::CaptionScanRecord scan{};
+    scan.reader = record.reader;
+    EXPECT_EQ(::Zarquin::Zarquin::OnCloseClosedCaptionScan(scan), host::kNoError);
+    EXPECT_EQ(::Zarquin::Zarquin::OnCloseClosedCaptionScan(scan), host::kFailed);
+    record.reader = nullptr;
+    EXPECT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kFailed);
+}
