@@ -66,7 +66,8 @@ class EncodedStream {
 public:
     void SetData(StreamFormat format, std::vector<std::shared_ptr<DataChunk>> chunks);
 
-    /// Decodes them; a list without tracks when the format can't be converted. Throws std::runtime_error on failure.
+    /** Decodes the captions of CEA-608, which streams of both CEA formats carry; those that only CEA-708 has are left
+     *  out. A byte stream gives no track. Throws std::runtime_error without a decoder. */
     std::shared_ptr<CaptionTrackList> ConvertToCaptioningDataModel() const;
 
 private:
@@ -77,8 +78,8 @@ private:
 /// Numbers the anchors of a track from 1, in order.
 void UpdateAnchorIDs(StreamFormat format, CaptionList& track);
 
-/** Reads TTML text into `tracks`, as a CEA-608 track.
- *  `width` and `height` are those of the picture. Throws std::runtime_error when the text is no TTML. */
+/** Reads TTML text into `tracks`, as a CEA-608 track. The other arguments have no effect.
+ *  Throws std::runtime_error when the text is no TTML, or declares a document type. */
 void SerializeInFromString(const std::string& text, CaptionTrackList& tracks, const zelmediatypes::TimeDisplay& display,
                            int32_t width, int32_t height);
 
