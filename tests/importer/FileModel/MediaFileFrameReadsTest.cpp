@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <fstream>
 #include <numeric>
 #include <random>
 
@@ -119,4 +120,25 @@ TEST(MediaFileFrameReads, DataTracksGiveTheirPackets) {
     }
     EXPECT_EQ(file->ReadDataTrackPacket(3), nullptr);
     EXPECT_EQ(OpenClip(test_support::Clip("dnxhd.mxf"))->ReadDataTrackPacket(0), nullptr);
+}
+
+TEST(MediaFileFrameReads, FramesMayLieInAFileBesideTheMxfFile) {
+    using namespace mxf_testing;
+    const test_support::TemporaryFolder folder;
+    const auto nameEssence = [](Metadata& metadata) {
+        const Set& locator = metadata.Add("NetworkLocator").Put("URLString", u"essence.bin");
+        metadata["CDCIEssenceDescriptor"].Put("Locators", std::vector<const Set*>{&locator});
+    };
+    WriteOP1a(folder / "server.mxf", std::vector<AccessUnit>(4, Bytes(1000)), {},
+              {.company = u"Grass Valley", .product = u"K2", .index = IndexPlace::header, .adjust = nameEssence});
+    const auto file = OpenClip(folder / "server.mxf");
+    const uint32_t frameSize = file->mEditUnitByteCount;
+    ASSERT_GT(frameSize, 0u);
+    std::ofstream essence(folder / "essence.bin", std::ios::binary);
+    for (char frame = 0; frame < 4; ++frame) essence << std::string(frameSize, frame);
+    essence.close();
+
+    for (const uint8_t frame : {2, 0, 3, 1}) EXPECT_EQ(ReadFrame(*file, frame), Bytes(frameSize, frame));
+    uint64_t size = 0, offset = 0;
+    EXPECT_EQ(file->GetFrameInfo(4, size, offset), host::kNoFramePosition);
 }
