@@ -3,6 +3,7 @@
 
 #include "HSX/File.h"
 #include "HSX/Paths.h"
+#include "HSX/WholeFile.h"
 #include "zelcore/Debug.h"
 #include "zelcore/FileUtils.h"
 #include "zelcore/Guid.h"
@@ -75,19 +76,8 @@ std::u16string GetRegistrationPath(const char* a, const char* b, const char16_t*
 int32_t Register(const char* a, const char* b, const char16_t* filePath, const char16_t* label, const char16_t*) {
     if (!FileUtils::EnsureDirectoryExists(GetAcceleratorFolder())) return kOperationFailed;
 
-    // Another process may look while this one writes.
-    const std::u16string path = GetRegistrationPath(a, b, label);
-    const std::u16string temporary = FileUtils::UniqueFileName(path, true);
     const std::string target = HSX::ToSystemPath(filePath);
-    HSX::File file;
-    uint32_t written = 0;
-    const bool isWritten =
-        file.Create(temporary, HSX::kFileAccessWrite, 0, HSX::File::kCreateOrReplace, 0, false) >= 0 &&
-        file.Write(target.data(), target.size(), written) >= 0 && written == target.size();
-    file.Close();
-    if (isWritten && HSX::File::Move(temporary, path) >= 0) return kNoError;
-    FileUtils::RemoveFile(temporary);
-    return kOperationFailed;
+    return HSX::WriteWholeFile(GetRegistrationPath(a, b, label), target.data(), static_cast<uint32_t>(target.size()));
 }
 
 int32_t Find(uint32_t capacity, char16_t* out, const char* a, const char* b, const char16_t* label) {

@@ -2,8 +2,10 @@
 
 #include <xercesc/util/XercesDefs.hpp>
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -11,25 +13,24 @@ XERCES_CPP_NAMESPACE_BEGIN
 class DOMDocument;
 class DOMElement;
 class DOMNode;
-class InputSource;
-class XercesDOMParser;
 XERCES_CPP_NAMESPACE_END
 
 /** Reads and writes XML files over the Xerces-C document tree.
  *
- *  A document belongs to the parser that made it, its elements to the document. Names match exactly, with their prefix.
- *  Nothing throws: failures answer false or null, and a text that is no number reads as 0. */
+ *  Elements belong to their document. Names match exactly, with their prefix. Nothing throws: failures answer false or
+ *  null, and a text that is no number reads as 0. Documents are independent of each other, so any thread may work on
+ *  its own. */
 namespace DOMUtils {
 
 using DOMDocument = XERCES_CPP_NAMESPACE::DOMDocument;
 using DOMElement = XERCES_CPP_NAMESPACE::DOMElement;
 using DOMNode = XERCES_CPP_NAMESPACE::DOMNode;
-using Parser = XERCES_CPP_NAMESPACE::XercesDOMParser;
 
 // ---- Parsing and writing. A document can neither load other files nor grow beyond measure by its entities.
 
-bool ParseFile(Parser& parser, const std::u16string& path, DOMDocument*& document);
-bool ParseMemory(Parser& parser, const void* bytes, size_t size, DOMDocument*& document);
+/// Empty when the file is not there or no XML.
+std::shared_ptr<DOMDocument> ParseFile(const std::u16string& path);
+std::shared_ptr<DOMDocument> ParseMemory(const void* bytes, size_t size);
 /// An existing file is replaced only by a whole one. Null writes to standard output.
 bool WriteToFile(DOMNode& document, const std::u16string* path);
 /// UTF-8.

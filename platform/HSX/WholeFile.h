@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace HSX {
+
+/// Fails, with no bytes, also for a file larger than `limit`. Answers 0 or a negative code.
+int32_t ReadWholeFile(const std::u16string& path, uint32_t limit, std::vector<uint8_t>& bytes);
+
+/// The file appears, or is replaced, only when it is complete. Answers 0 or a negative code.
+int32_t WriteWholeFile(const std::u16string& path, const void* data, uint32_t size);
+
+} // namespace HSX
