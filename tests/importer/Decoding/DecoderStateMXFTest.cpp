@@ -50,7 +50,7 @@ struct Stream {
         essence->mUseHardwareDecode = true;
         essence->mDecoderSetupData.Set(MakeMemory({0, 0, 1, 0x67}));
         const auto container = std::make_shared<ParentMediaContainer>();
-        container->mEssenceDescriptor = essence;
+        container->mEssenceDescriptor.Set(essence);
         Pakrill::DecoderStateParameters parameters;
         parameters.mOutputPixelFormat = kFormat;
         parameters.mWidth = kWidth;

@@ -7,6 +7,7 @@
 #include "mxf/StructuralMetadata.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/Ffprobe.h"
+#include "support/OpenHandles.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Guid.h"
@@ -16,20 +17,13 @@
 #include <fstream>
 
 using namespace Zarquin;
+using test_support::CountOpenHandles;
 using namespace MSDK::Pro::GenericContainer;
 
 namespace {
 
 std::shared_ptr<MediaFileDescriptor> MakeFile(const std::string& path, int64_t start = 0) {
     return std::make_shared<MediaFileDescriptor>(HSX::FromSystemPath(path), start);
-}
-
-size_t CountOpenHandles(const std::string& path) {
-    size_t count = 0;
-    std::error_code gone; // the handle of the listing itself
-    for (const auto& handle : std::filesystem::directory_iterator("/proc/self/fd"))
-        count += std::filesystem::read_symlink(handle, gone) == path;
-    return count;
 }
 
 } // namespace

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "SharedSlot.h"
+
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -10,9 +12,12 @@ namespace Zarquin {
 class MediaFileDescriptor;
 
 /** One piece of a clip: a video file and the sound files that belong to it. Positions and lengths are edit units.
- *  Path, start and duration do not change once the clip is open; the files open and close. */
+ *  Path, start and duration do not change once the clip is open; the files open and close. Sound files are added while
+ *  other threads read: one thread at a time may add them. */
 class MediaSegment {
 public:
+    using AudioFiles = std::vector<std::shared_ptr<MediaFileDescriptor>>; ///< entries may be empty
+
     MediaSegment() = default;
     MediaSegment(std::u16string path, int64_t start, int64_t duration);
 
@@ -36,7 +41,12 @@ public:
     int64_t mStart = 0;    ///< within the clip
     int64_t mDuration = 0; ///< 0 in a clip of one file, whose index tells its length
     std::shared_ptr<MediaFileDescriptor> mVideoFile;
-    std::vector<std::shared_ptr<MediaFileDescriptor>> mAudioFiles; ///< entries may be empty
+    /// Replaced whole, never empty.
+    SharedSlot<const AudioFiles> mAudioFiles{std::make_shared<const AudioFiles>()};
+
+private:
+    template <class Operation>
+    void ForEachFile(Operation operation) const;
 };
 
 } // namespace Zarquin

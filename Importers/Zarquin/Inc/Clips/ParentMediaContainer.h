@@ -1,8 +1,10 @@
 #pragma once
 
 #include "Clips/MediaSegment.h"
+#include "SharedSlot.h"
 #include "host/QPix.h"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -16,9 +18,8 @@ class EssenceDescriptor;
 /** A clip: its segments in order. Most clips are one file and one segment; a camera may have split a recording over
  *  several files and cards.
  *
- *  It is built when the clip is opened, and gets its essence descriptor when the clip is described. From then on it is
- *  only read, by any thread; each file locks itself. Of a split clip only the segment that was asked for last keeps
- *  its files open. */
+ *  The list is built when the clip is opened, before other threads use it, and does not change any more. Each file
+ *  locks itself. Of a split clip only the segment that was asked for last keeps its files open. */
 class ParentMediaContainer {
 public:
     /** Finds the segments of the clip that the file belongs to, and opens them. False when one cannot be opened. A
@@ -47,8 +48,8 @@ public:
     int32_t MakeStreamInfoFrame(QPixHandle& frame, uint64_t& size) const;
 
     std::vector<std::shared_ptr<MediaSegment>> mSegments;
-    int64_t mDuration = 0; ///< edit units of all segments
-    std::shared_ptr<EssenceDescriptor> mEssenceDescriptor;
+    std::atomic<int64_t> mDuration = 0;               ///< edit units of all segments
+    SharedSlot<EssenceDescriptor> mEssenceDescriptor; ///< empty until the clip is described; each description sets it
 };
 
 using SegmentList = ParentMediaContainer;

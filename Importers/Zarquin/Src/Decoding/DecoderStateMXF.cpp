@@ -92,7 +92,7 @@ bool DecoderStateMXF::IsAVCOrHEVC() const {
 
 std::shared_ptr<EssenceDescriptor> DecoderStateMXF::GetEssenceDescriptor() const {
     const auto container = GetParentMediaContainer();
-    return container ? container->mEssenceDescriptor : nullptr;
+    return container ? container->mEssenceDescriptor.Get() : nullptr;
 }
 
 DecoderStateMXF::FramePlace DecoderStateMXF::FindFrame(int64_t frame) const {

@@ -1,0 +1,98 @@
+#include "Clips/ParentMediaContainer.h"
+
+#include "Clips/CanonXFSpanDetector.h"
+#include "Clips/P2SpannedClips.h"
+#include "Codecs/EssenceDescriptor.h"
+#include "CustomFileDataSource.h"
+#include "FileModel/CustomReader.h"
+#include "FileModel/FileCaches.h"
+#include "FileModel/MXFSupport.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "FileModel/PartitionMetadataLoader.h"
+#include "MetadataDictionaries.h"
+#include "mxf/StructuralMetadata.h"
+
+namespace Zarquin {
+
+namespace {
+
+std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata> LoadHeaderMetadata(const std::u16string& path) {
+    if (auto known = PartitionMetadataTable::Instance()->Find(path)) return known;
+    const auto source = CreateCustomFileDataSource(path, CustomReader::kBlockSize);
+    const auto reader = std::make_shared<CustomReader>(source, MXFUtils::GetDictionary());
+    return LoadPartitionMetadata(reader->headerPartition(), reader, source, path, nullptr);
+}
+
+/// Appends nothing for a file that is a clip of its own.
+void AddSpannedSegments(const std::u16string& path, ParentMediaContainer& container) {
+    const auto metadata = LoadHeaderMetadata(path);
+    const auto* preface = Structural::findPreface(metadata);
+    const auto* writer = preface ? preface->identification(0) : nullptr;
+    if (!writer || !writer->companyName()) return;
+    if (writer->companyName()->value() == u"CANON") {
+        CanonXFSpanDetector().Detect(path, container);
+    } else if (IsP2File(*preface)) {
+        AddP2SpannedSegments(path, container);
+    }
+}
+
+} // namespace
+
+bool ParentMediaContainer::Initialize(const std::u16string& path) {
+    BuildSegments(path);
+    int64_t duration = 0;
+    for (const auto& segment : mSegments) duration += segment->mDuration;
+    mDuration = duration;
+    return !mSegments.empty() &&
+           std::ranges::all_of(mSegments, [](const auto& segment) { return segment->OpenFiles(segment->mPath); });
+}
+
+size_t ParentMediaContainer::BuildSegments(const std::u16string& path) {
+    if (mSegments.empty()) AddSpannedSegments(path, *this);
+    if (mSegments.empty()) mSegments.push_back(std::make_shared<MediaSegment>(path, 0, 0));
+    return mSegments.size();
+}
+
+std::shared_ptr<MediaSegment> ParentMediaContainer::GetSegmentForPosition(int64_t position) {
+    if (mSegments.size() == 1) return mSegments.front();
+    const auto essence = mEssenceDescriptor.Get();
+    const int64_t editUnit = essence ? static_cast<int64_t>(essence->ScaleFrameCount(position)) : position;
+    for (const auto& segment : mSegments) {
+        if (editUnit < segment->mStart || editUnit >= segment->mStart + segment->mDuration) continue;
+        ReleaseFilesExcept(segment);
+        return segment;
+    }
+    return mSegments.empty() ? nullptr : mSegments.front();
+}
+
+std::shared_ptr<MediaSegment> ParentMediaContainer::GetSegmentForAudioPosition(int64_t& samplePosition) const {
+    if (mSegments.size() == 1) return mSegments.front();
+    int64_t start = 0;
+    for (const auto& segment : mSegments) {
+        const auto file = segment->GetFileDescriptor(0);
+        const int64_t length = file ? file->mTrackAudioInfo->mDurationInSamples : 0;
+        if (samplePosition >= start && samplePosition < start + length) {
+            samplePosition -= start;
+            return segment;
+        }
+        start += length;
+    }
+    return mSegments.empty() ? nullptr : mSegments.front();
+}
+
+int32_t ParentMediaContainer::GetFileCount() const { return mSegments.empty() ? 0 : mSegments.front()->GetFileCount(); }
+
+void ParentMediaContainer::CloseFiles() {
+    if (mSegments.size() == 1) {
+        mSegments.front()->CloseFiles();
+    } else {
+        ReleaseFilesExcept(nullptr);
+    }
+}
+
+void ParentMediaContainer::ReleaseFilesExcept(const std::shared_ptr<MediaSegment>& kept) {
+    for (const auto& segment : mSegments)
+        if (segment != kept) segment->ReleaseFileHandles();
+}
+
+} // namespace Zarquin
