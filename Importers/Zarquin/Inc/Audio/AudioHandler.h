@@ -93,7 +93,8 @@ public:
     bool IsCacheUsable() const;
     std::string MakeCacheKey(int64_t blockStart) const;
     void ReleaseCachedBuffer();
-    /// The block's floats; null when the host does not give access to them.
+    /** The block's floats. Null when the host does not give access to its memory: it then gets no more blocks, and the
+     *  next refill uses memory of the handler's own. */
     float* GetSampleBuffer(bool readOnly);
     /// Makes room for a block, in the host's memory where that is possible.
     void PrepareBlockBuffer();
@@ -112,7 +113,7 @@ public:
 
 private:
     uint32_t GetFramesPerBlock() const;
-    /// Converts `count` raw samples of the block.
+    /// Converts the first `count` raw samples of the block; silence for a format that is not converted.
     void ConvertSamples(float* destination, uint32_t count) const;
     void CopyMappedChannels(float* const* channels, const float* source, uint32_t frames, uint32_t offset) const;
     void CopyAllChannels(float* const* channels, const float* source, uint32_t frames, uint32_t offset) const;
@@ -136,6 +137,5 @@ private:
     int32_t mStream = -1;
     bool mRefilling = false;
     bool mBlockValid = false;
-    bool mHostBufferFallback = false; ///< the block lies in `mFloatBlock` although there is a host buffer
-    uint32_t mValidityMarker;         ///< tells a live handler from a destroyed one
+    uint32_t mValidityMarker; ///< tells a live handler from a destroyed one
 };

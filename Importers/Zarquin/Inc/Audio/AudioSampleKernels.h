@@ -1,56 +1,51 @@
 #pragma once
 
+#include "Audio/AudioKernelSet.h"
 #include "Audio/CpuFeatures.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
-#include <cstdint>
-#include <span>
+#include <initializer_list>
 
-/** The inner loops of audio reading, each in several variants for the instruction sets of processors. All variants of a
- *  kernel give the same bits. No buffer needs an alignment, and nothing outside the buffers is touched. */
+/** The inner loops of audio reading as their callers see them. No buffer needs an alignment, any count will do, and
+ *  nothing outside the buffers is touched. */
 namespace AudioKernels {
 
-/// `count` raw samples to floats. `count` is a multiple of 32, for doubles of 16.
-using ConvertFunction = void (*)(float* destination, const void* source, uint32_t count);
-/** Frames of interleaved floats to one array for each channel, from element `offset` on. `frames` is a multiple of 32
- *  for one and two channels, else of 8. `source` is the first frame's first wanted channel, `channels` that one's
- *  array. */
-using DeinterleaveFunction = void (*)(float* const* channels, const float* source, uint32_t frames, uint32_t offset);
-/// The same for some channels out of wider frames, `stride` bytes from one frame to the next.
-using DeinterleaveStridedFunction = void (*)(float* const* channels, const float* source, uint32_t frames,
-                                             uint32_t stride, uint32_t offset);
+/// The kernels compiled for the instruction set that a feature stands for.
+const KernelSet& GetKernelSet(CpuFeature instructionSet);
 
-template <class Function>
-struct Variant {
-    const char* name; ///< of the instruction set
-    CpuFeature needs;
-    Function function;
-    uint32_t step; ///< the count is a multiple of it
-};
-
-/** A kernel as its callers see it. The first call chooses the variant. Any thread may call. */
+/** One kernel in several variants, which all give the same bits. The first call chooses among them. Any thread may
+ *  call. */
 template <class Function>
 class EntryPoint {
 public:
-    /// Best variant first; the last one runs on every processor.
-    constexpr explicit EntryPoint(std::span<const Variant<Function>> variants) : mVariants(variants) {}
+    /// The first instruction set that the processor has is taken, and SSE2 when it has none of them.
+    constexpr explicit EntryPoint(Function KernelSet::*kernel, std::initializer_list<CpuFeature> instructionSets = {})
+        : mKernel(kernel) {
+        mInstructionSets.fill(CpuFeature::sse2);
+        std::ranges::copy(instructionSets, mInstructionSets.begin());
+    }
 
     template <class... Arguments>
     void operator()(Arguments... arguments) {
         Function function = mChosen.load(std::memory_order_relaxed);
-        if (!function) mChosen.store(function = Choose(GetCpuFeatureRecord()).function, std::memory_order_relaxed);
+        if (!function) {
+            function = GetKernelSet(Choose(GetCpuFeatureRecord())).*mKernel;
+            mChosen.store(function, std::memory_order_relaxed);
+        }
         function(arguments...);
     }
 
-    const Variant<Function>& Choose(const CpuFeatureRecord& processor) const {
-        for (const auto& variant : mVariants)
-            if (processor.IsEnabled(variant.needs)) return variant;
-        return mVariants.back();
+    CpuFeature Choose(const CpuFeatureRecord& processor) const {
+        for (const CpuFeature set : mInstructionSets)
+            if (processor.IsEnabled(set)) return set;
+        return CpuFeature::sse2;
     }
-    std::span<const Variant<Function>> GetVariants() const { return mVariants; }
 
 private:
-    std::span<const Variant<Function>> mVariants;
+    Function KernelSet::*mKernel;
+    std::array<CpuFeature, 4> mInstructionSets;
     std::atomic<Function> mChosen = nullptr;
 };
 

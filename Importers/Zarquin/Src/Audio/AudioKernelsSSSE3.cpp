@@ -1,0 +1,5 @@
+#include "Audio/AudioKernelSet.h"
+
+#include "AudioKernels.inc"
+
+const AudioKernels::KernelSet AudioKernels::kSSSE3Kernels = kKernels;
