@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <mutex>
 #include <random>
+#include <unistd.h>
 
 namespace MSDK::Pro {
 namespace Types {
@@ -65,8 +66,10 @@ std::u16string decodeText(TextEncoding encoding, std::span<const uint8_t> bytes)
 namespace {
 
 std::array<uint8_t, 16> randomBytes() {
-    std::random_device device;
     std::array<uint8_t, 16> bytes;
+    // Index segments get one when they are read, and a random_device takes longer than all the rest of that.
+    if (getentropy(bytes.data(), bytes.size()) == 0) return bytes;
+    std::random_device device;
     for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(device());
     return bytes;
 }
