@@ -9,13 +9,14 @@ namespace Zarquin {
  *  It is used through its base. */
 class CustomIndexTableSegment final : public MSDK::Pro::IndexTables::IndexTableSegment {
 public:
-    /// Reads the packet's value from where it stands to its end. Throws InvalidIndexSegment for what it cannot read.
+    /** Reads the packet's value from where it stands to its end. Throws InvalidIndexSegment for what it cannot read,
+     *  NotEnoughData where the value ends within an item's tag and length. */
     explicit CustomIndexTableSegment(MSDK::Pro::KLV::Packet& packet);
 
 private:
-    struct FixedSizeItem;
+    struct Item;
+    static const Item kItems[];
 
-    void ReadItem(uint16_t tag, uint16_t length, MSDK::Pro::KLV::Value& value);
     void ReadDeltaEntries(MSDK::Pro::KLV::Value& value);
     void ReadIndexEntries(MSDK::Pro::KLV::Value& value);
 };
