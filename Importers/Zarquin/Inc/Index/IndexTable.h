@@ -6,9 +6,12 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
+#include <span>
 #include <string>
 
 namespace MXFUtils {
@@ -52,7 +55,7 @@ public:
     // ---- Positions
 
     /// The segment that holds a stored position, perhaps read from the file now. Null when there is none.
-    const Segment* FindSegment(int64_t storedPosition);
+    std::shared_ptr<const Segment> FindSegment(int64_t storedPosition);
     /** The entry of a stored position. Where the edit units have a constant size, and no entries, it is computed.
      *  Throws InvalidIndexSegment when the index does not reach there. */
     MSDK::Pro::IndexTables::IndexEntry GetIndexEntryForPosition(int64_t storedPosition);
@@ -79,6 +82,7 @@ public:
     int64_t GetDuration();
     /// Edit units that the index covers, after bringing the duration up to date.
     int64_t GetStoredDuration();
+    /// Edit units of the segments read so far.
     int64_t GetTotalEditUnitCount();
     /** Bytes of picture essence that the index covers, estimated. `variable`: edit units differ in size; `largest`:
      *  bytes of the largest picture. Either may be null. All are 0 and false for an empty table. */
@@ -97,10 +101,12 @@ public:
 
     // ---- The file
 
-    /// Reads what the file's index holds now, from its cache file when there is one, and leaves the file closed.
+    /** Reads what the file's index holds now, from its cache file when there is one, and leaves the file closed. Throws
+     *  IOError when the file cannot be opened. */
     void Refresh();
-    /// Opens the table's own file again, where it stood.
+    /// Opens the table's own file again, where it stood. Throws IOError when it is gone.
     void ReopenFile();
+    /// A later look-up opens the file again.
     void CloseFile();
 
     // ---- What the table is like
@@ -115,49 +121,95 @@ public:
     bool HasIndexThatMOGCannotRead() const { return mHasIndexThatMOGCannotRead; }
 
 private:
+    using Entry = MSDK::Pro::IndexTables::IndexEntry;
     using Partition = MSDK::Pro::MXFIO::Partition;
+    using SegmentTable = MSDK::Pro::IndexTables::IndexTable;
+    class NearbyEntries;
+    /// The host's identifiers of the media file, which change with it.
+    struct CacheKeys {
+        char a[40] = {}, b[40] = {};
+    };
 
-    // Building
-    void BuildIndexTable(const std::shared_ptr<CustomReader>& reader);
-    /// Reads the segments of one partition; false when the walk met a packet twice and must end.
-    bool ReadSegmentsOfPartition(const std::shared_ptr<CustomReader>& reader, Partition& partition);
-    /// Takes a segment of this table's body; drops any other.
-    void AcceptSegment(std::unique_ptr<Segment> segment, uint64_t partitionOffset);
-    /// An index with an entry for each field gets one for each frame.
-    void CollapseFieldIndexEntries();
-    static void FixLastEntryTemporalOffset(Segment& segment);
+    static constexpr const char* kTraceCategory = "Zarquin.IndexTable";
+    static constexpr int kProfilingVolume = 6;
 
-    // Cache file. `a` and `b` are the host's identifiers of the media file.
-    void SaveIndexTable(const char* a, const char* b);
-    /// False, with the table unchanged, when there is no usable cache file.
-    bool LoadIndexTable(const char* a, const char* b);
+    // Positions
+    int64_t FindDisplayPosition(int64_t storedPosition, NearbyEntries& entries) const;
 
-    // Duration and partitions
-    int64_t GetDurationFromIndexTable();
-    int64_t GetSpeculativeDuration();
-    /// Takes duration and entry count from the last segment of the file.
-    void SetDurationFromLastSegment(const Segment& segment);
-    const Segment* SearchPartitionsForSegment(int64_t storedPosition);
-    /** The partition that holds an edit unit, and the offset of its first element in the essence stream. Null when none
-     *  fits. */
-    Partition* LocatePartition(const std::shared_ptr<CustomReader>& reader, int64_t storedPosition,
-                               const Segment& segment, uint64_t& elementStreamOffset);
-    bool IsExpectedPartition(const std::shared_ptr<CustomReader>& reader, Partition*& partition,
-                             uint64_t partitionOffset, uint64_t expectedBodyOffset);
-    Partition* GetPartitionAfterOffset(const std::shared_ptr<CustomReader>& reader, uint64_t offset);
+    // Packets
+    std::unique_ptr<MSDK::Pro::KLV::Packet>
+    ReadElement(CustomReader& reader, int64_t storedPosition, const Segment& segment,
+                const std::function<bool(const MSDK::Pro::KLV::Packet*)>& isWanted);
+    /// Where the first element of an edit unit begins. Throws InvalidIndexSegment when the segment has no entry for it.
     static uint64_t GetElementStreamOffset(const Segment& segment, int64_t storedPosition);
 
+    // Building
+    void BuildIndexTable(CustomReader& reader);
+    /// Reads the segments of all partitions, or of as many as a speculative table needs. Null when there are none.
+    std::shared_ptr<SegmentTable> ReadSegments(CustomReader& reader);
+    // These add to the table, which they make for the first segment, and answer the last one, which it owns, or null.
+    const Segment* ReadSegmentsOfPartition(CustomReader& reader, uint64_t partitionOffset,
+                                           std::shared_ptr<SegmentTable>& table);
+    const Segment* AcceptSegment(std::unique_ptr<Segment> segment, uint64_t partitionOffset,
+                                 std::shared_ptr<SegmentTable>& table);
+    static const Segment* AddSegment(std::shared_ptr<SegmentTable>& table, std::unique_ptr<Segment> segment);
+    bool IsOfThisBody(const Segment& segment) const;
+    /// Mends what some writers do.
+    std::unique_ptr<Segment> AdjustSegment(std::unique_ptr<Segment> segment, bool isFirst) const;
+    /// A segment with an entry for each field gets one for each frame.
+    static std::unique_ptr<Segment> CollapseFieldIndexEntries(const Segment& segment, bool isFirst);
+    static void FixLastEntryTemporalOffset(Segment& segment);
+
+    // Cache file
+    std::optional<CacheKeys> GetCacheKeys() const;
+    /// Does nothing for an index that is not the whole one of the file.
+    void SaveIndexTable();
+    /// False, with the table unchanged, when there is no usable cache file.
+    bool LoadIndexTable();
+    std::shared_ptr<SegmentTable> ReadCachedSegments(std::span<const uint8_t> bytes) const;
+
+    // Duration
+    /// Keeps what is known when nothing tells more.
+    void UpdateDuration();
+    void GetDurationFromIndexTable();
+    void GetDurationFromLastPartition();
+    std::unique_ptr<Segment> FindLastSegmentInFile();
+    std::unique_ptr<Segment> ReadLastSegment(Partition& partition) const;
+    /// `segment` is the last one of the file.
+    void SetDuration(const Segment& segment);
+    int64_t CountEditUnits(uint32_t editUnitByteCount);
+
+    // Partitions
+    std::shared_ptr<const Segment> SearchPartitionsForSegment(int64_t storedPosition);
+    /// Adds segments to the table until one holds the position; false when none does.
+    bool SearchPartitions(std::shared_ptr<SegmentTable>& table, int64_t storedPosition);
+    /** The partition that holds an edit unit, and the offset of its first element as `gotoBodyRelativePosition` takes
+     *  it. Null when there is none. */
+    Partition* LocatePartition(CustomReader& reader, int64_t storedPosition, const Segment& segment,
+                               uint64_t& elementStreamOffset);
+    Partition* FindPartitionOfSegment(CustomReader& reader, const Segment& segment, uint64_t& streamOffset);
+    Partition* FindPartitionOfOffset(CustomReader& reader, uint64_t& streamOffset);
+    /** Whether the partition at this place of the file holds this place of the essence stream. While they record, some
+     *  writers leave open where the essence of a partition begins: it is then taken to begin at `expectedBodyOffset`,
+     *  and `streamOffset` counts from there afterwards. */
+    bool IsExpectedPartition(CustomReader& reader, Partition*& partition, uint64_t partitionOffset,
+                             uint64_t expectedBodyOffset, uint64_t& streamOffset);
+    Partition* GetPartitionAfterOffset(CustomReader& reader, uint64_t offset);
+
     // Trace output
-    void DumpFullTable(const std::shared_ptr<CustomReader>& reader);
+    void DumpFullTable(CustomReader& reader);
     void DumpSegment(int32_t entryNumber, uint64_t keyOffset, const Segment& segment);
     static void DumpRandomIndexPack(const MSDK::Pro::Packs::RandomIndexPack& pack);
 
-    /// Empty until the first segment is accepted. Replaced as a whole: hold a copy while working with it.
-    SharedSlot<MSDK::Pro::IndexTables::IndexTable> mSDKIndexTable;
-    std::set<uint64_t> mSearchedPartitions;                        ///< offsets of the partitions searched for a segment
+    /// Empty until the file was found to have segments. Replaced as a whole: hold a copy while working with it.
+    SharedSlot<SegmentTable> mSDKIndexTable;
+    std::set<uint64_t> mSearchedPartitions;                        ///< offsets of those searched since the last Refresh
     int64_t mEditUnitsPerIndexSegment = 0;                         ///< length of the first segment that has one
     std::map<MSDK::Pro::Types::UUID, uint64_t> mSegmentPartitions; ///< segment -> offset of the partition it came with
+    std::optional<CacheKeys> mCacheKeys;                           ///< from before the index was read
     bool mSavedToCache = false;
+    bool mHasEntryForEachField = false; ///< in the file
+    bool mReadFailed = false;           ///< the index was not read to its end: the file could not be read
     std::atomic<int64_t> mDuration = 0; ///< pictures; 0: not known yet
     const uint32_t mBodySID;
     std::atomic<int64_t> mIndexTableTotalEntryCount = 0; ///< edit units; positions from there on have no segment
@@ -168,11 +220,10 @@ private:
     std::atomic<bool> mHasIndexThatMOGCannotRead = false;
     std::atomic<bool> mSpeculative;
     std::atomic<bool> mIndexWalkStalled = false;
-    bool mSingleBodyPartition = false; ///< all essence of the body lies in one partition
     const bool mFixLastEntryTemporalOffset;
-    zelcore::threads::RecursiveMutex* const mMutex; ///< one of a process-wide pool
+    zelcore::threads::RecursiveMutex& mMutex; ///< one of a process-wide pool
     std::shared_ptr<CustomReader> mReader;
-    std::shared_ptr<MXFUtils::CustomFileDataSource> mDataSource; ///< closed but for the time of a look-up
+    std::shared_ptr<MXFUtils::CustomFileDataSource> mDataSource;
 };
 
 } // namespace Zarquin

@@ -1,0 +1,189 @@
+#include "Index/IndexTableCacheFile.h"
+
+#include "HSX/File.h"
+#include "HSX/Paths.h"
+#include "Index/IndexTable.h"
+#include "Index/SegmentEntries.h"
+#include "Module/HostSuiteCache.h"
+#include "host/ResultCodes.h"
+#include "mxf/Exceptions.h"
+#include "zelcore/Debug.h"
+#include "zelcore/FileUtils.h"
+#include "zelcore/Guid.h"
+#include "zelcore/Threads.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace Zarquin {
+
+using namespace MSDK::Pro;
+using namespace zelcore::serialization;
+using zelcore::utility::FileUtils;
+
+namespace {
+
+constexpr const char16_t* kExtension = u".mxfindex";
+constexpr uint32_t kPathCapacity = 4096;
+constexpr size_t kGuidLength = 36;
+
+/// The name under which the host keeps the cache file beside others of the same media file.
+std::u16string GetLabel(const std::u16string& mediaPath) { return kExtension + HSX::PathUtils::GetFilePart(mediaPath); }
+
+template <class T>
+T GetNumber(const Variant& object, const char* key) {
+    return ObjectHasProperty(object, key) ? GetAs<T>(GetVariantInObject(object, key)) : T{};
+}
+
+/// Positions are stored without a sign.
+int64_t GetPosition(const Variant& object, const char* key) {
+    return static_cast<int64_t>(GetNumber<uint64_t>(object, key));
+}
+
+std::vector<uint8_t> ReadFile(const std::u16string& path) {
+    constexpr uint32_t kShareRead = 1, kPlainFile = 1;
+    HSX::File file;
+    if (file.Create(path, HSX::kFileAccessRead, kShareRead, HSX::File::kOpenExisting, kPlainFile, false) < 0) return {};
+    std::vector<uint8_t> bytes(std::min<uint64_t>(file.SizeOnDisk(), UINT32_MAX));
+    uint32_t read = 0;
+    const bool isWhole =
+        file.Read(bytes.data(), static_cast<uint32_t>(bytes.size()), read) >= 0 && read == bytes.size();
+    return isWhole ? bytes : std::vector<uint8_t>();
+}
+
+/// The file appears when it is complete. Answers 0 or a negative code.
+int32_t WriteFile(const std::u16string& path, const std::vector<uint8_t>& bytes) {
+    constexpr uint32_t kNoSharing = 0, kPlainFile = 1;
+    const std::u16string temporary = FileUtils::UniqueFileName(path, true);
+    HSX::File file;
+    uint32_t written = 0;
+    int32_t result =
+        file.Create(temporary, HSX::kFileAccessWrite, kNoSharing, HSX::File::kCreateOrReplace, kPlainFile, false);
+    if (result >= 0) result = file.Write(bytes.data(), static_cast<uint32_t>(bytes.size()), written);
+    if (result >= 0) result = file.Flush();
+    if (const int32_t closed = file.Close(); result >= 0) result = closed;
+    if (result >= 0) result = HSX::File::Move(temporary, path);
+    if (result < 0) FileUtils::RemoveFile(temporary);
+    return result;
+}
+
+} // namespace
+
+Variant MakeCacheStateObject(const IndexTableCacheState& state) {
+    Variant object;
+    AddToObject(object, "mVersion", state.mVersion);
+    AddToObject(object, "mOffsetInShot", static_cast<uint64_t>(state.mOffsetInShot));
+    AddToObject(object, "mDuration", static_cast<uint64_t>(state.mDuration));
+    AddToObject(object, "mIndexTableTotalEntryCount", static_cast<uint64_t>(state.mIndexTableTotalEntryCount));
+    AddToObject(object, "mHasIndexThatMOGCannotRead", state.mHasIndexThatMOGCannotRead);
+    AddToObject(object, "mEditUnitsPerIndexSegment", static_cast<uint64_t>(state.mEditUnitsPerIndexSegment));
+    return object;
+}
+
+std::string GetCacheStateJSONText(const IndexTableCacheState& state) {
+    return GetJSONUTF8String(MakeCacheStateObject(state), false);
+}
+
+IndexTableCacheState ParseCacheState(const char* text, size_t length) {
+    const Variant parsed = JSONParse(text, length);
+    if (parsed.is_null()) throw std::runtime_error("JSON not well-formed");
+    // Other writers put the record into an object of its own.
+    constexpr const char* kWrapped = "SerializerWrappedObject";
+    const Variant& object = ObjectHasProperty(parsed, kWrapped) ? GetVariantInObject(parsed, kWrapped) : parsed;
+    if (!object.is_object()) throw std::bad_cast();
+    return {.mVersion = GetNumber<uint32_t>(object, "mVersion"),
+            .mOffsetInShot = GetPosition(object, "mOffsetInShot"),
+            .mDuration = GetPosition(object, "mDuration"),
+            .mIndexTableTotalEntryCount = GetPosition(object, "mIndexTableTotalEntryCount"),
+            .mHasIndexThatMOGCannotRead = GetNumber<bool>(object, "mHasIndexThatMOGCannotRead"),
+            .mEditUnitsPerIndexSegment = GetPosition(object, "mEditUnitsPerIndexSegment")};
+}
+
+std::optional<IndexTable::CacheKeys> IndexTable::GetCacheKeys() const {
+    const auto* suite = GetMediaAcceleratorSuite();
+    CacheKeys keys;
+    if (!suite || suite->GetMediaAcceleratorKeys(mFilePath.c_str(), 0, keys.a, keys.b) < 0) return std::nullopt;
+    return keys;
+}
+
+void IndexTable::SaveIndexTable() {
+    const auto table = mSDKIndexTable.Get();
+    const bool isWhole = table && !mSpeculative && !mReadFailed && !mIndexWalkStalled;
+    char16_t folder[kPathCapacity];
+    const auto* suite = GetMediaAcceleratorSuite();
+    if (!isWhole || !mCacheKeys || suite->GetMediaAcceleratorFolder(mFilePath.c_str(), kPathCapacity, folder) < 0)
+        return;
+    const zelcore::utility::Guid guid(std::string_view(mCacheKeys->b, kGuidLength));
+    const std::u16string path = FileUtils::AddTrailingSlash(folder) + HSX::PathUtils::GetFilePart(mFilePath) + u"_" +
+                                guid.AsString() + kExtension;
+
+    zelcore::threads::ScopedLock lock(mMutex);
+    const std::string record = GetCacheStateJSONText({.mOffsetInShot = mOffsetInShot,
+                                                      .mDuration = GetDuration(),
+                                                      .mIndexTableTotalEntryCount = mIndexTableTotalEntryCount,
+                                                      .mHasIndexThatMOGCannotRead = mHasIndexThatMOGCannotRead,
+                                                      .mEditUnitsPerIndexSegment = mEditUnitsPerIndexSegment});
+    std::vector<uint8_t> bytes;
+    bytes.reserve(GetStateRecordSize() + EstimateSerializedSize(table->size()));
+    bytes.assign(record.begin(), record.end());
+    bytes.resize(GetStateRecordSize());
+    for (const Segment* segment : table->segments()) {
+        DataIO::Memory::MemoryDataSink sink(segment->serializedSize());
+        segment->serialize(sink);
+        bytes.insert(bytes.end(), sink.bytes(), sink.bytes() + sink.length());
+    }
+
+    const int32_t result = WriteFile(path, bytes);
+    if (result < 0 && result != host::kTargetExists) return;
+    suite->RegisterMediaAccelerator(mCacheKeys->a, mCacheKeys->b, path.c_str(), GetLabel(mFilePath).c_str(),
+                                    mFilePath.c_str());
+    mSavedToCache = true;
+}
+
+bool IndexTable::LoadIndexTable() {
+    char16_t path[kPathCapacity];
+    if (!mCacheKeys || GetMediaAcceleratorSuite()->FindMediaAccelerator(kPathCapacity, path, mCacheKeys->a,
+                                                                        mCacheKeys->b, GetLabel(mFilePath).c_str()) < 0)
+        return false;
+    const std::vector<uint8_t> bytes = ReadFile(path);
+    if (bytes.empty()) return false;
+    try {
+        const auto state =
+            ParseCacheState(reinterpret_cast<const char*>(bytes.data()), std::min(bytes.size(), GetStateRecordSize()));
+        if (state.mVersion != IndexTableCacheState::kCurrentVersion) {
+            FileUtils::RemoveFile(path);
+            return false;
+        }
+        if (bytes.size() < GetStateRecordSize()) return false;
+        const auto table = ReadCachedSegments(std::span(bytes).subspan(GetStateRecordSize()));
+        const int64_t end = table ? SegmentEntries(*table->last()).GetEnd() : 0;
+        const bool isWhole = end == state.mIndexTableTotalEntryCount || end == INT64_MAX;
+        if (!table || (!isWhole && state.mIndexTableTotalEntryCount != 0)) return false;
+
+        // The file's place in the clip may be another one now, and the duration follows from the segments.
+        mHasIndexThatMOGCannotRead = state.mHasIndexThatMOGCannotRead;
+        mEditUnitsPerIndexSegment = state.mEditUnitsPerIndexSegment;
+        mSDKIndexTable.Set(table);
+        return mSavedToCache = true;
+    } catch (const Exceptions::BaseException&) {
+        return false;
+    } catch (const std::exception& exception) {
+        zelcore::logging::LogException(exception, "Zarquin::IndexTable::LoadIndexTable");
+        return false;
+    }
+}
+
+/// Null when there are none, or when they tell of another body of the media file.
+std::shared_ptr<IndexTable::SegmentTable> IndexTable::ReadCachedSegments(std::span<const uint8_t> bytes) const {
+    DataIO::Memory::MemoryDataSource source(bytes.data(), bytes.size());
+    KLV::Reader packets(source);
+    std::shared_ptr<SegmentTable> table;
+    while (!source.endOfStream()) {
+        auto segment = std::make_unique<Segment>(*packets.nextKLV());
+        if (!IsOfThisBody(*segment)) return nullptr;
+        AddSegment(table, std::move(segment));
+    }
+    return table;
+}
+
+} // namespace Zarquin

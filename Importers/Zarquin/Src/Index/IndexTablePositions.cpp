@@ -1,0 +1,218 @@
+#include "Index/IndexTable.h"
+
+#include "Index/SegmentEntries.h"
+#include "mxf/Exceptions.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Strings.h"
+#include "zelcore/Threads.h"
+
+#include <algorithm>
+#include <array>
+
+namespace Zarquin {
+
+using MSDK::Pro::Exceptions::BaseException;
+using MSDK::Pro::Exceptions::InvalidIndexSegment;
+
+namespace {
+
+// How far a picture may be shown from the place where it is stored.
+constexpr int64_t kShownEarlier = 6;
+constexpr int64_t kDisplayWindow = 60;
+/// Edit units among which the first picture of a GOP is looked for.
+constexpr int64_t kEarliestWindow = 6;
+/// How far the next I frame is looked for behind a segment.
+constexpr int64_t kIFrameWindow = 30;
+
+constexpr uint32_t kShortestGOP = 15;
+constexpr int kMeasuredGOPs = 5;
+
+constexpr uint8_t kPrediction =
+    MSDK::Pro::IndexTables::IndexEntry::kForwardPrediction | MSDK::Pro::IndexTables::IndexEntry::kBackwardPrediction;
+constexpr uint8_t kFirstIFrameFlags = 0xC0;
+/// Some writers note no key frame for pictures with these flags.
+constexpr uint8_t kFlagsWithoutKeyFrame = 0x3B;
+
+zelcore::threads::RecursiveMutex& TakePoolMutex() {
+    static std::array<zelcore::threads::RecursiveMutex, 64> pool;
+    static std::atomic<uint32_t> count = 0;
+    return pool[++count % pool.size()];
+}
+
+} // namespace
+
+/// Entries that lie close together, with one search for each segment.
+class IndexTable::NearbyEntries {
+public:
+    explicit NearbyEntries(IndexTable& table) : mTable(table) {}
+
+    /// Null where the index has none. Valid until the next call.
+    const Entry* Find(int64_t storedPosition) {
+        if (!mEntries || !mEntries->Covers(storedPosition)) {
+            mEntries.reset();
+            mSegment = mTable.FindSegment(storedPosition);
+            if (!mSegment) return nullptr;
+            mEntries.emplace(*mSegment);
+        }
+        return mEntries->Find(storedPosition);
+    }
+
+    /// The stored position of the picture shown at a place of the file; none where the index ends.
+    std::optional<int64_t> FindStoredPosition(int64_t place) {
+        const Entry* entry = Find(place);
+        return entry ? std::optional(place + entry->temporalOffset()) : std::nullopt;
+    }
+
+    /// The first position behind the segment of the last entry that was found.
+    int64_t GetSegmentEnd() const { return mEntries->GetEnd(); }
+
+private:
+    IndexTable& mTable;
+    std::shared_ptr<const Segment> mSegment;
+    std::optional<SegmentEntries> mEntries;
+};
+
+IndexTable::IndexTable(const std::u16string& filePath, std::shared_ptr<PartitionScanner> scanner, uint32_t bodySID,
+                       int64_t offsetInShot, bool isICR, bool speculative)
+    : mBodySID(bodySID),
+      mFilePath(filePath),
+      mPartitionScanner(std::move(scanner)),
+      mOffsetInShot(offsetInShot),
+      mSpeculative(speculative),
+      mFixLastEntryTemporalOffset(isICR),
+      mMutex(TakePoolMutex()) {}
+
+IndexTable::~IndexTable() = default;
+
+std::shared_ptr<const IndexTable::Segment> IndexTable::FindSegment(int64_t storedPosition) {
+    if (storedPosition >= mIndexTableTotalEntryCount) return nullptr;
+    const auto table = mSDKIndexTable.Get();
+    if (!table) return nullptr;
+    if (const Segment* segment = table->find(storedPosition)) return {table, segment};
+    // Tables that are not speculative have read all of the file.
+    return mSpeculative && storedPosition >= 0 ? SearchPartitionsForSegment(storedPosition) : nullptr;
+}
+
+IndexTable::Entry IndexTable::GetIndexEntryForPosition(int64_t storedPosition) {
+    constexpr const char* kNoEntry = "what happened here..?";
+    if (!mSDKIndexTable) throw InvalidIndexSegment(kNoEntry, "IndexTable", __LINE__);
+    NearbyEntries entries(*this);
+    if (const Entry* entry = entries.Find(storedPosition)) return *entry;
+    zelcore::debug::ReportFailedCondition("IndexTable", __LINE__, "Zarquin::IndexTable::GetIndexEntryForPosition",
+                                          "false",
+                                          "Unable to locate segment for frame index " + std::to_string(storedPosition) +
+                                              ", file: " + zelcore::string::UTF16ToUTF8String(mFilePath));
+    throw InvalidIndexSegment(kNoEntry, "IndexTable", __LINE__);
+}
+
+int64_t IndexTable::GetStoredPosition(int64_t displayPosition) {
+    const int64_t place = displayPosition - mOffsetInShot;
+    return place + GetIndexEntryForPosition(place).temporalOffset();
+}
+
+int64_t IndexTable::GetDisplayPosition(int64_t storedPosition) {
+    NearbyEntries entries(*this);
+    return FindDisplayPosition(storedPosition, entries);
+}
+
+int64_t IndexTable::FindDisplayPosition(int64_t storedPosition, NearbyEntries& entries) const {
+    const int64_t last = mIndexTableTotalEntryCount;
+    const int64_t first = std::clamp<int64_t>(storedPosition, kShownEarlier, last + kShownEarlier) - kShownEarlier;
+    for (int64_t place = first; place < first + kDisplayWindow; ++place)
+        if (entries.FindStoredPosition(place) == storedPosition) return mOffsetInShot + place;
+    return -1;
+}
+
+int64_t IndexTable::GetEarliestPresentationFrame(int64_t storedPosition) {
+    NearbyEntries entries(*this);
+    int64_t earliest = INT64_MAX;
+    for (int64_t stored = storedPosition; stored < storedPosition + kEarliestWindow; ++stored) {
+        const int64_t display = FindDisplayPosition(stored, entries);
+        if (display >= 0) earliest = std::min(earliest, display);
+    }
+    return earliest != INT64_MAX ? earliest : mOffsetInShot + storedPosition;
+}
+
+int64_t IndexTable::GetKeyFrameForPosition(int64_t displayPosition, bool alreadyStepped, bool stepBack) {
+    // Every turn of the loop that goes on looks at an earlier picture.
+    for (int64_t place = displayPosition - mOffsetInShot;; --place) {
+        place = std::min(place, GetDuration() - 1);
+        const int64_t stored = place + GetIndexEntryForPosition(place).temporalOffset();
+        const Entry entry = GetIndexEntryForPosition(stored);
+        const int64_t keyFrame = stored + entry.keyFrameOffset();
+
+        if (mHasIndexThatMOGCannotRead && stored == place && place > 0 && entry.flags() == kFirstIFrameFlags) {
+            if (alreadyStepped) return stored;
+            alreadyStepped = true;
+            stepBack = false;
+            continue;
+        }
+        if (entry.flags() == kFlagsWithoutKeyFrame) {
+            if (place <= 0) return 0;
+            alreadyStepped = stepBack = false;
+            continue;
+        }
+        if (entry.keyFrameOffset() != -1 && entry.keyFrameOffset() != -2) return keyFrame;
+
+        // Close behind the key frame, yet predicted from both sides: one of the pictures shown before it. They need
+        // the GOP before, unless they are the first ones of the file.
+        if (entry.forwardPrediction() && entry.backwardPrediction()) {
+            if (entry.keyFrameOffset() == -2 && !GetIndexEntryForPosition(stored - 1).backwardPrediction())
+                return keyFrame;
+            ZEL_TRACE("Zarquin", 7,
+                      "Bidirectional B0/B1 frame found in a closed GOP?  Backtracking from "
+                          << place + mOffsetInShot << " to " << place + mOffsetInShot - 1 << "...");
+            if (place > 0) {
+                alreadyStepped = stepBack = false;
+                continue;
+            }
+        }
+        if (!stepBack || place <= 0) return keyFrame;
+        alreadyStepped = false;
+    }
+}
+
+bool IndexTable::GetNextIFrame(int64_t displayPosition, int64_t& iFramePosition) {
+    const int64_t stored = GetStoredPosition(displayPosition);
+    NearbyEntries entries(*this), aroundIFrame(*this);
+    int64_t last = -1;
+    if (entries.Find(stored)) {
+        const int64_t end = std::min(entries.GetSegmentEnd(), INT64_MAX - kIFrameWindow) + kIFrameWindow;
+        // A frame stored before this one may be shown behind it.
+        int64_t next = std::max<int64_t>(stored - kShownEarlier, 0);
+        for (const Entry* entry; last < displayPosition && next < end && (entry = entries.Find(next)); ++next)
+            if (entry->keyFrameOffset() == 0) last = FindDisplayPosition(next, aroundIFrame);
+    }
+    ZEL_TRACE(kTraceCategory, 7, "GetNextIFrame() for " << displayPosition << " returned I frame " << last);
+    const bool isFound = last >= displayPosition;
+    if (isFound) iFramePosition = last;
+    return isFound;
+}
+
+uint32_t IndexTable::GetGOPLength() {
+    if (const uint32_t known = mGOPLength) return known;
+    const auto segment = FindSegment(0);
+    if (!segment) return kShortestGOP;
+    uint64_t longest = kShortestGOP, last = 0;
+    int iFrames = 0;
+    for (uint64_t i = 0; i < segment->indexEntryCount() && iFrames <= kMeasuredGOPs; ++i) {
+        if (segment->indexEntry(i).flags() & kPrediction) continue;
+        longest = std::max(longest, i - last);
+        last = i;
+        ++iFrames;
+    }
+    return mGOPLength = static_cast<uint32_t>(longest);
+}
+
+bool IndexTable::HasLeadingBFrames() {
+    if (mDuration < 2) return false;
+    NearbyEntries entries(*this);
+    const auto needsEarlierFrame = [&](int64_t place) {
+        const auto stored = entries.FindStoredPosition(place);
+        const Entry* entry = stored ? entries.Find(*stored) : nullptr;
+        return entry && entry->forwardPrediction();
+    };
+    return needsEarlierFrame(0) && needsEarlierFrame(1);
+}
+
+} // namespace Zarquin

@@ -1,0 +1,317 @@
+#include "Index/IndexTable.h"
+
+#include "FileModel/PartitionScanner.h"
+#include "LongGOP.h"
+#include "mxf/Exceptions.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+
+using namespace mxf_testing;
+using Zarquin::IndexTable;
+
+namespace {
+
+constexpr uint32_t kBodySID = 1;
+
+std::unique_ptr<IndexTable> MakeTable(const std::string& path, bool speculative = false, int64_t offsetInShot = 0,
+                                      std::shared_ptr<PartitionScanner> scanner = nullptr) {
+    auto table = std::make_unique<IndexTable>(HSX::FromSystemPath(path), std::move(scanner), kBodySID, offsetInShot,
+                                              false, speculative);
+    table->Refresh();
+    return table;
+}
+
+} // namespace
+
+TEST(IndexTable, AgreesWithFfmpeg) {
+    // The last ones have edit units of one size and no entries.
+    for (const char* name : {"mpeg2-open.mxf", "mpeg2-closed.mxf", "mpeg2-ntsc.mxf", "h264-long.mxf", "prores.mxf",
+                             "dnxhd.mxf", "imx50.mxf", "avci100.mxf"}) {
+        const std::string path = test_support::Clip(name);
+        const LongGOP clip = LongGOP::Read(path);
+        for (const bool speculative : {false, true}) {
+            const auto table = MakeTable(path, speculative);
+            EXPECT_EQ(table->GetDuration(), std::ssize(clip.stored)) << name;
+            if (std::string_view(name) != "h264-long.mxf") // whose index leaves out the display order
+                ExpectAgreement(*table, clip, path, std::ssize(clip.stored));
+        }
+    }
+}
+
+TEST(IndexTable, AgreesWithThePicturesWhereverTheIndexLies) {
+    constexpr const char* kOpen = "IBBPBBPBBP BBIBBPBBPBBP BBIBBPBBP BBIBBPBBPBBP";
+    constexpr const char* kClosed = "IBBPBBP IBPBBPP IBBP IPPPP IBBPBBP";
+    constexpr const char* kCutOut = "BBIBBPBBP BBIBBPBBPBBP BBIBBPBBP";
+    struct Case {
+        const char* name;
+        const char* pictures;
+        ClipOptions options;
+    };
+    const Case cases[] = {
+        {"behind the essence", kOpen, {.systemItem = true, .editUnitsPerPartition = 10}},
+        {"behind the essence, closed", kClosed, {.file = {.kagSize = 512}, .editUnitsPerPartition = 6}},
+        {"behind the essence, cut out", kCutOut, {.editUnitsPerPartition = 11}},
+        {"in the footer", kOpen, {.index = IndexPlace::footer}},
+        {"in the footer, for many partitions", kOpen, {.index = IndexPlace::footer, .editUnitsPerPartition = 5}},
+        {"essence in the header partition", kClosed, {.editUnitsPerPartition = 9, .essenceInHeaderPartition = true}},
+        {"behind other bytes", kOpen, {.file = {.runIn = Bytes(1000)}, .editUnitsPerPartition = 10}},
+    };
+    const test_support::TemporaryFolder folder;
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        const std::string path = folder / "clip.mxf";
+        const auto pictures = MakePictures(test.pictures);
+        const LongGOP clip(pictures);
+        WriteOP1a(path, pictures, {{.channels = 2}}, test.options);
+        for (const bool speculative : {false, true})
+            for (const int64_t offsetInShot : {0, 1000}) {
+                const auto table = MakeTable(path, speculative, offsetInShot);
+                ASSERT_EQ(table->GetDuration(), std::ssize(pictures));
+                ExpectAgreement(*table, clip, path, std::ssize(pictures), offsetInShot);
+                EXPECT_EQ(table->HasLeadingBFrames(), test.pictures == kCutOut);
+            }
+    }
+}
+
+TEST(IndexTable, TellsSeveralBodiesApart) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    const auto pictures = MakePictures("IBBPBBP BBIBBP IBBP");
+    WriteOP1b(path, pictures, {{.channels = 2}, {}});
+    for (const bool speculative : {false, true}) {
+        const auto table = MakeTable(path, speculative);
+        ExpectAgreement(*table, LongGOP(pictures), path, std::ssize(pictures));
+        EXPECT_FALSE(table->WasBuiltSpeculatively());
+    }
+    IndexTable none(HSX::FromSystemPath(path), nullptr, 9, 0, false, false);
+    none.Refresh();
+    EXPECT_EQ(none.GetDuration(), 0);
+    EXPECT_EQ(none.FindSegment(0), nullptr);
+    EXPECT_THROW(none.GetStoredPosition(0), MSDK::Pro::Exceptions::InvalidIndexSegment);
+}
+
+TEST(IndexTable, FindsSegmentsOfAnyLengthWhenTheyAreAskedFor) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    const auto pictures = MakePictures(std::string(30, 'I') + std::string(90, 'P'));
+    const LongGOP clip(pictures);
+    OP1aWriter writer(path, {}, {.index = IndexPlace::none});
+    uint32_t written = 0;
+    for (const uint32_t count : {10, 3, 30, 2, 2, 1, 60, 4, 8}) {
+        writer.Append(std::span(pictures).subspan(written, count));
+        written += count;
+        const bool isLast = written == pictures.size();
+        writer.File().StartPartition({.kind = isLast ? PartitionKind::footer : PartitionKind::body,
+                                      .bodySID = isLast ? 0u : kBodySID,
+                                      .indexSID = 129});
+        writer.File().WriteIndex(writer.Index(written - count, count));
+    }
+    writer.File().Finish();
+    for (int64_t display = std::ssize(pictures); display-- > 0;) {
+        const auto table = MakeTable(path, true);
+        EXPECT_TRUE(table->WasBuiltSpeculatively());
+        EXPECT_EQ(table->GetStoredPosition(display), display);
+        EXPECT_EQ(table->GetKeyFrameForPosition(display, false, false), std::min<int64_t>(display, 29));
+    }
+    ExpectAgreement(*MakeTable(path, true), clip, path, std::ssize(pictures));
+}
+
+TEST(IndexTable, GrowsWithItsFile) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "growing.mxf";
+    const auto pictures = MakePictures("IBBPBBPBBP BBIBBPBBPBBP BBIBBPBBP BBIBBPBBPBBP BBIBBPBBP");
+    const LongGOP clip(pictures);
+    OP1aWriter writer(path, {}, {.editUnitsPerPartition = 6});
+    const auto scanner = std::make_shared<PartitionScanner>(HSX::FromSystemPath(path));
+    std::unique_ptr<IndexTable> table;
+    for (size_t written = 0; written < pictures.size();) {
+        const size_t count = std::min<size_t>(11, pictures.size() - written);
+        writer.Append(std::span(pictures).subspan(written, count));
+        written += count;
+        if (written == pictures.size()) writer.Finish();
+        scanner->GenerateRIP(UINT64_MAX);
+        if (table) table->Refresh();
+        if (!table) table = MakeTable(path, true, 0, scanner);
+
+        // Essence is indexed when its partition ends. The last pictures may be shown behind ones that are missing.
+        const int64_t indexed = static_cast<int64_t>(written == pictures.size() ? written : (written - 1) / 6 * 6);
+        EXPECT_EQ(table->GetStoredDuration(), indexed);
+        int64_t shown = 0;
+        while (shown < indexed && clip.GetStored(shown) < indexed) ++shown;
+        EXPECT_EQ(table->GetDuration(), shown);
+        ExpectAgreement(*table, clip, path, shown);
+    }
+}
+
+TEST(IndexTable, FindsEssenceWhoseWriterHasNotSaidWhereItBegins) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "growing.mxf";
+    const auto pictures = MakePictures("IBBPBBP BBIBBPBBP BBIBBPBBP");
+    OP1aWriter writer(path, {}, {.editUnitsPerPartition = 6});
+    writer.Append(pictures);
+
+    const auto scanner = std::make_shared<PartitionScanner>(HSX::FromSystemPath(path));
+    scanner->GenerateRIP(UINT64_MAX);
+    std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
+    constexpr uint64_t kBodyOffsetInPack = 72;
+    for (const auto& partition : scanner->GetPartitionList()) {
+        file.seekp(static_cast<std::streamoff>(partition.mThisPartition + kBodyOffsetInPack));
+        file.write("\0\0\0\0\0\0\0", 8);
+    }
+    file.close();
+    const auto table = MakeTable(path, true, 0, scanner);
+    ExpectAgreement(*table, LongGOP(pictures), path, table->GetDuration());
+}
+
+namespace {
+
+constexpr uint8_t kI = 0xC0, kP = 0x22, kB = 0x33;
+
+/// A file with nothing but an index. `unlisted`: another packet stands among the segments.
+void WriteIndex(const std::string& path, const std::vector<IndexSegment>& segments, bool unlisted = false) {
+    MxfFile file(path);
+    file.StartPartition({.kind = PartitionKind::header});
+    file.StartPartition({.kind = PartitionKind::footer, .indexSID = 129});
+    const uint64_t foreignPacket = file.FileOffset();
+    if (unlisted) file.WriteIndex({.bodySID = 9});
+    for (const IndexSegment& segment : segments) file.WriteIndex(segment);
+    file.Finish();
+    constexpr uint64_t kItemInKey = 13;
+    if (unlisted) {
+        std::fstream bytes(path, std::ios::binary | std::ios::in | std::ios::out);
+        bytes.seekp(static_cast<std::streamoff>(foreignPacket + kItemInKey)).put(0x55);
+    }
+}
+
+} // namespace
+
+TEST(IndexTable, KeyFramesOfUnusualIndexes) {
+    struct Case {
+        const char* name;
+        std::vector<IndexEntry> entries;
+        int64_t display;
+        bool unlisted, alreadyStepped, stepBack;
+        int64_t keyFrame;
+    };
+    const std::vector<IndexEntry> plain = {{0, 0, kI}, {0, -1, kP}, {0, -2, kP}, {0, 0, kI}, {0, -1, kP}, {0, -2, kP}};
+    const std::vector<IndexEntry> open = {{0, 0, kI}, {0, -1, kP}, {1, 0, kI}, {1, -1, kB}, {-2, -2, kB}};
+    const std::vector<IndexEntry> unnoted = {{0, 0, 0x3B}, {0, -1, kP},  {0, -2, kP},
+                                             {0, -3, kP},  {0, 0, 0x3B}, {0, 0, 0x3B}};
+    const Case cases[] = {
+        {"behind the I frame", plain, 5, false, false, false, 3},
+        {"past the end", plain, 999, false, false, false, 3},
+        {"a frame late", plain, 4, false, false, true, 3},
+        {"a frame late, at the start", plain, 1, false, false, true, 0},
+        {"I frame", plain, 3, false, false, false, 3},
+        {"I frame of an index that the library refuses", plain, 3, true, false, false, 0},
+        {"the same, stepped already", plain, 3, true, true, false, 3},
+        {"shown before the I frame", open, 2, false, false, false, 0},
+        {"second one shown before the I frame", open, 3, false, false, false, 0},
+        {"without key frame, at the start", unnoted, 0, false, false, false, 0},
+        {"without key frame, behind another", unnoted, 5, false, false, false, 0},
+    };
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    for (const Case& test : cases) {
+        const auto count = std::ssize(test.entries);
+        WriteIndex(path, {{.duration = count, .entries = test.entries}}, test.unlisted);
+        const auto table = MakeTable(path);
+        EXPECT_EQ(table->HasIndexThatMOGCannotRead(), test.unlisted);
+        EXPECT_EQ(table->GetKeyFrameForPosition(test.display, test.alreadyStepped, test.stepBack), test.keyFrame)
+            << test.name;
+    }
+}
+
+TEST(IndexTable, EntriesOfFieldsBecomeEntriesOfFrames) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    const auto pictures = MakePictures("IBBPBBP BBIBBPBBP");
+    const LongGOP clip(pictures);
+    IndexSegment fields{.duration = std::ssize(pictures)};
+    for (int i = 0; i < std::ssize(pictures); ++i) {
+        const int keyFrame = i < 7 ? 0 : 7;
+        const IndexEntry entry{static_cast<int8_t>(2 * (clip.GetStored(i) - i)),
+                               static_cast<int8_t>(2 * (keyFrame - i)), pictures[i].type == 'I' ? kI : kB,
+                               static_cast<uint64_t>(i) * 1000};
+        fields.entries.insert(fields.entries.end(), {entry, entry});
+    }
+    WriteIndex(path, {fields});
+    for (const bool speculative : {false, true}) {
+        const auto table = MakeTable(path, speculative);
+        EXPECT_EQ(table->GetDuration(), std::ssize(pictures));
+        for (int i = 0; i < std::ssize(pictures); ++i) {
+            EXPECT_EQ(table->GetStoredPosition(i), clip.GetStored(i));
+            EXPECT_EQ(table->GetIndexEntryForPosition(i).streamOffset(), i * 1000u);
+            EXPECT_EQ(table->GetIndexEntryForPosition(i).keyFrameOffset(), (i < 7 ? 0 : 7) - i);
+        }
+    }
+    // Where the duration counts fields as well, so do all positions.
+    fields.duration *= 2;
+    WriteIndex(path, {fields});
+    EXPECT_EQ(MakeTable(path)->GetIndexEntryForPosition(3).streamOffset(), 1000u);
+}
+
+TEST(IndexTable, MeasuresGOPsAndEditUnits) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    const auto makeEntries = [](int gop) {
+        std::vector<IndexEntry> entries;
+        for (int i = 0; i < 100; ++i)
+            entries.push_back({0, static_cast<int8_t>(-(i % gop)), i % gop ? kP : kI, static_cast<uint64_t>(i) * 1000});
+        return entries;
+    };
+    for (const int gop : {12, 24}) {
+        WriteIndex(path, {{.duration = 100, .entries = makeEntries(gop)}});
+        const auto table = MakeTable(path);
+        EXPECT_EQ(table->GetGOPLength(), static_cast<uint32_t>(std::max(gop, 15)));
+        bool variable = false;
+        uint64_t largest = 0;
+        EXPECT_EQ(table->GetMaxEditUnitSize(&variable, &largest), 99 * 1000 - 100 * 40);
+        EXPECT_TRUE(variable);
+        EXPECT_EQ(largest, 960u);
+    }
+    // System item, picture, sound: the picture is the largest.
+    WriteIndex(path, {{.editUnitByteCount = 5000, .deltas = {{0, 0, 0}, {-1, 0, 512}, {0, 0, 4512}}}});
+    const auto table = MakeTable(path);
+    bool variable = true;
+    uint64_t largest = 0;
+    EXPECT_EQ(table->GetMaxEditUnitSize(&variable, &largest), 0);
+    EXPECT_FALSE(variable);
+    EXPECT_EQ(largest, 4000u);
+    EXPECT_EQ(IndexTable(u"none", nullptr, 1, 0, false, false).GetMaxEditUnitSize(&variable, &largest), 0);
+    EXPECT_EQ(largest, 0u);
+}
+
+TEST(IndexTable, DamagedFilesEnd) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    WriteOP1a(path, MakePictures("IBBPBBP BBIBBPBBP BBIBBPBBP"), {}, {.editUnitsPerPartition = 10});
+    std::fstream file(path, std::ios::binary | std::ios::in | std::ios::out);
+    const std::string sound{std::istreambuf_iterator<char>(file), {}};
+    const auto write = [&](size_t at, char byte) { file.seekp(static_cast<std::streamoff>(at)).put(byte).flush(); };
+
+    // Partition packs, index segments and the random index pack are a small part of the file.
+    constexpr std::string_view kStructure = "\x06\x0e\x2b\x34\x02";
+    std::vector<size_t> places;
+    for (size_t at = 0; (at = sound.find(kStructure, at)) != sound.npos; ++at)
+        if (sound[at + 10] == 2) places.push_back(at);
+    const QuietTraces quiet;
+    uint32_t flips = 0;
+    for (const size_t place : places)
+        for (size_t at = place; at < std::min(place + 200, sound.size()); at += 3, ++flips) {
+            write(at, static_cast<char>(sound[at] ^ 1 << flips % 8));
+            TryEverything(*MakeTable(path, flips % 3 == 0), path);
+            write(at, sound[at]);
+        }
+    EXPECT_GT(flips, 500u);
+    for (auto place = places.rbegin(); place != places.rend(); ++place) {
+        std::filesystem::resize_file(path, *place + 50);
+        TryEverything(*MakeTable(path, false), path);
+        TryEverything(*MakeTable(path, true), path);
+    }
+}
