@@ -19,6 +19,8 @@ std::vector<NamedGroup>& GetGroups() {
     return groups;
 }
 
+} // namespace
+
 double Measure(const std::function<void()>& work) {
     using Clock = std::chrono::steady_clock;
     constexpr int kLeastRuns = 3;
@@ -32,8 +34,6 @@ double Measure(const std::function<void()>& work) {
     }
     return shortest.count();
 }
-
-} // namespace
 
 Group::Group(const char* name, void (*run)()) { GetGroups().push_back({name, run}); }
 

@@ -11,6 +11,9 @@ public:
     Group(const char* name, void (*run)());
 };
 
+/// The shortest of several runs, in milliseconds.
+double Measure(const std::function<void()>& work);
+
 /** Prints one row: the shortest of several runs of both, in milliseconds. */
 void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& other,
              const char* otherName = "ffmpeg");
