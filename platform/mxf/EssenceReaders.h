@@ -25,7 +25,8 @@ public:
 
 /** What is known about a file beside what it says itself, as of one that is still being written.
  *
- *  An operation that answers `unknown` leaves its out value alone; the readers then ask the file. */
+ *  An operation that answers `unknown` leaves its out value alone; the readers then ask the file. Where the essence
+ *  begins and how long it is they find out for themselves, whatever the profile answers. */
 class ContentStorageProfile {
 public:
     enum KnowledgeStatus { unknown = 0, assumed = 1, known = 2 };
