@@ -1,0 +1,160 @@
+#include "Clips/CanonXFCardFiles.h"
+
+#include "Clips/ExistingFile.h"
+#include "FileModel/MXFSupport.h"
+#include "HSX/File.h"
+#include "HSX/Paths.h"
+#include "host/HostRecords.h"
+#include "host/ResultCodes.h"
+#include "zelcore/FileUtils.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+using HSX::PathUtils;
+using zelcore::utility::FileUtils;
+
+namespace {
+
+constexpr const char16_t* kContents = u"CONTENTS";
+constexpr const char16_t* kClips = u"CLIPS001";
+constexpr const char16_t* kIndex = u"INDEX.MIF";
+
+std::u16string GetFolder(const std::u16string& path) {
+    return FileUtils::StripTrailingSlash(PathUtils::GetParentFolder(path));
+}
+
+std::vector<std::u16string> ListFolderNames(const std::u16string& folder) {
+    std::vector<std::u16string> files, names;
+    std::vector<HSX::Directory> folders;
+    HSX::Directory::ConstructDirectory(folder).GetContainedFileAndDirectoryPaths(files, folders);
+    for (const HSX::Directory& each : folders) names.push_back(PathUtils::GetFullFilePart(each.AsString()));
+    return names;
+}
+
+bool IsLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
+bool IsDigit(char16_t c) { return c >= u'0' && c <= u'9'; }
+
+bool IsLettersAndDigits(std::u16string_view name, size_t letters, size_t digits) {
+    return name.size() == letters + digits && std::ranges::all_of(name.substr(0, letters), IsLetter) &&
+           std::ranges::all_of(name.substr(letters), IsDigit);
+}
+
+std::u16string GetClipsFolder(const std::u16string& cardRoot) {
+    return JoinPath(JoinPath(cardRoot, kContents), kClips);
+}
+
+bool IsOfSameSize(const std::u16string& a, const std::u16string& b) {
+    uint64_t sizeOfA = 0, sizeOfB = 0;
+    return FileUtils::GetFileSize(a, sizeOfA) && FileUtils::GetFileSize(b, sizeOfB) && sizeOfA == sizeOfB;
+}
+
+/// What was copied before stays. Media of another length are another clip's, and must not pass for a copy of this one.
+int32_t CopyUnlessThere(const std::u16string& source, const std::u16string& target) {
+    if (!FileUtils::FileOrDirExists(target)) return HSX::File::Copy(source, target);
+    const bool isMedia = EqualsNoCase(PathUtils::GetFullFilePart(source), PathUtils::GetFilePart(source) + u".MXF");
+    return isMedia && !IsOfSameSize(source, target) ? host::kTargetExists : host::kNoError;
+}
+
+int32_t CopyCardClip(const std::u16string& source, const std::u16string& destination) {
+    const std::u16string targetFolder = PathUtils::GetFullDirectoryPart(destination);
+    std::u16string sourceRoot, targetRoot;
+    if (FindCanonXFCardRoot(source, sourceRoot) && FindCanonXFCardRoot(destination, targetRoot)) {
+        const std::u16string clips = GetClipsFolder(targetRoot);
+        FileUtils::EnsureDirectoryExists(clips);
+        const int32_t result = CopyUnlessThere(JoinPath(GetClipsFolder(sourceRoot), kIndex), JoinPath(clips, kIndex));
+        if (result < 0) return result;
+    }
+    FileUtils::EnsureDirectoryExists(targetFolder);
+
+    std::vector<std::u16string> files;
+    std::vector<HSX::Directory> folders;
+    if (!HSX::Directory::ConstructDirectory(GetFolder(source)).GetContainedFileAndDirectoryPaths(files, folders))
+        return host::kOperationFailed;
+    for (const std::u16string& file : files) {
+        const int32_t result = CopyUnlessThere(file, targetFolder + PathUtils::GetFullFilePart(file));
+        if (result < 0) return result;
+    }
+    return host::kNoError;
+}
+
+int32_t CopyWithSidecar(const std::u16string& source, const std::u16string& destination) {
+    const auto getSidecar = [](const std::u16string& path) {
+        return PathUtils::MakeFullPath({}, PathUtils::GetFullDirectoryPart(path), PathUtils::GetFilePart(path), u"xmp");
+    };
+    const int32_t result = HSX::File::Copy(source, destination);
+    if (result >= 0) HSX::File::Copy(FindExistingFile(getSidecar(source)), getSidecar(destination)); // most have none
+    return result;
+}
+
+} // namespace
+
+std::u16string JoinPath(const std::u16string& folder, const std::u16string& name) {
+    return FileUtils::AddTrailingSlash(folder) + name;
+}
+
+bool FindCanonXFCardRoot(const std::u16string& path, std::u16string& root) {
+    // The clip's files lie in a folder of their own in CLIPS001, or in CLIPS001 itself.
+    std::u16string contents = GetFolder(GetFolder(path));
+    if (PathUtils::GetFullFilePart(contents) == kClips) contents = GetFolder(contents);
+    if (PathUtils::GetFullFilePart(contents) != kContents) return false;
+    root = GetFolder(contents);
+    return true;
+}
+
+bool IsCanonXFCardPath(const std::u16string& path) {
+    std::u16string root;
+    return FindCanonXFCardRoot(path, root) && IsCanonXFCardRoot(root);
+}
+
+bool IsCanonXFCardRoot(const std::u16string& root) { return IsCanonXFContentsFolder(JoinPath(root, kContents)); }
+
+bool IsCanonXFContentsFolder(const std::u16string& contentsFolder) {
+    const std::u16string clips = JoinPath(contentsFolder, kClips);
+    const bool isFlat = ListFolderNames(clips).empty();
+    return isFlat ? HasCanonXFClipFolders(contentsFolder, true) : HasCanonXFClipFolders(clips, false);
+}
+
+bool HasCanonXFClipFolders(const std::u16string& folder, bool flat) {
+    const std::u16string clips = flat ? JoinPath(folder, kClips) : folder;
+    return FileUtils::FileOrDirExists(JoinPath(clips, kIndex)) &&
+           std::ranges::any_of(ListFolderNames(folder), [&](const std::u16string& name) {
+               return flat ? IsLettersAndDigits(name, 5, 3) : IsLettersAndDigits(name, 2, 4);
+           });
+}
+
+std::u16string GetCanonXFClipName(const std::u16string& path) {
+    constexpr size_t kShortestFullName = 9; // shorter ones only count the pieces of a clip
+    if (!IsCanonXFCardPath(path)) return {};
+    const std::u16string name = PathUtils::GetFilePart(path);
+    return name.size() < kShortestFullName ? PathUtils::GetFilePart(GetFolder(path)) : name;
+}
+
+void AppendCanonXFClipFiles(const std::u16string& path, std::vector<std::u16string>& files) {
+    files.clear();
+    const HSX::Directory folder = HSX::Directory::ConstructDirectory(GetFolder(path));
+    for (const char16_t* extension : {u"MXF", u"SIF", u"CIF", u"XMP"}) folder.GetContainedFilePaths({extension}, files);
+}
+
+std::u16string GetCanonXFCopyDestinationPath(const host::FileCopyRequest& request) {
+    constexpr int kLevels = 4; // clip, CLIPS001, CONTENTS, card
+    if (!IsCanonXFCardPath(request.source)) return request.destination;
+    const std::u16string folder = PathUtils::GetFullDirectoryPart(request.source);
+    std::u16string above = folder;
+    for (int level = 0; level < kLevels && !PathUtils::IsTopLevelFolder(above); ++level)
+        above = PathUtils::GetParentFolder(above);
+    return PathUtils::GetFullDirectoryPart(request.destination) + folder.substr(above.size()) +
+           PathUtils::GetFullFilePart(request.destination);
+}
+
+int32_t CopyClipToCardStructure(const host::FileCopyRequest& request) {
+    const std::u16string source = request.source;
+    const std::u16string destination = FileUtils::UniqueFileName(request.destination, false);
+    const int32_t result =
+        IsCanonXFCardPath(source) ? CopyCardClip(source, destination) : CopyWithSidecar(source, destination);
+    if (result >= 0) return host::kNoError;
+    return result == host::kStopped ? host::kCopyStopped : host::kCopyFailed;
+}
+
+} // namespace Zarquin
