@@ -30,7 +30,7 @@ constexpr uint32_t kMaximumP2Channels = 16;
 enum class P2Place {
     sameFolder, ///< beside the media file
     existing,   ///< beside the media file when it is there, else in its folder of the card
-    newCard,    ///< in its folder of the card, which is created
+    newCard,    ///< in its folder of the card, which is created; beside a media file that lies on no card
 };
 
 /// The path up to CONTENTS and the separator behind it; empty when the path does not lead through such a folder.
@@ -43,8 +43,10 @@ std::u16string RebaseP2Path(const std::u16string& path, const std::u16string& ca
 /// `extension` is "XML" or "XMP".
 std::u16string MakeP2ClipFilePath(const std::u16string& mediaPath, P2Place place, const std::u16string& extension);
 std::u16string MakeP2IconPath(const std::u16string& mediaPath, P2Place place);
-/// `audioOnly`: the media file is itself a channel's file, whose name ends in its number.
-std::u16string MakeP2AudioPath(const std::u16string& mediaPath, bool audioOnly, uint32_t channel, P2Place place);
+std::u16string MakeP2AudioPath(const std::u16string& mediaPath, uint32_t channel, P2Place place);
+/** The media path under which the clip's files are found when all that is known is the file of one of its channels,
+ *  whose name ends in the channel's number. There need not be such a file. */
+std::u16string GetP2ClipMediaPath(const std::u16string& channelPath);
 /// Where the copied picture goes: into the tree of a card of the same name below the requested folder.
 std::u16string MakeP2VideoPath(const host::FileCopyRequest& request);
 /// True when all sub-folders of the path's CONTENTS folder exist afterwards.

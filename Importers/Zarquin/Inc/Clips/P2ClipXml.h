@@ -10,11 +10,13 @@ struct P2ClipRecord {
     std::u16string mGlobalClipID;
     std::u16string mNextGlobalClipID; ///< empty for the last clip
     std::u16string mTopGlobalClipID;  ///< of the first clip
+    std::u16string mTopClipName;
     std::u16string mNextClipName;
     uint32_t mOffsetInShot = 0; ///< frames
     uint32_t mDuration = 0;     ///< frames
 };
 
+P2ClipRecord ReadP2ClipXml(const std::u16string& clipXmlPath);
 /** The record of the clip that a media file belongs to. It is read from the clip's XML file and remembered while the
  *  media file does not change. Any thread may call. */
 P2ClipRecord GetP2ClipRecord(const std::u16string& mediaPath);

@@ -9,8 +9,11 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "FileModel/PartitionMetadataLoader.h"
+#include "HSX/Paths.h"
 #include "MetadataDictionaries.h"
 #include "mxf/StructuralMetadata.h"
+
+#include <algorithm>
 
 namespace Zarquin {
 
@@ -21,6 +24,10 @@ std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata> LoadHeaderMetadata(const
     const auto source = CreateCustomFileDataSource(path, CustomReader::kBlockSize);
     const auto reader = std::make_shared<CustomReader>(source, MXFUtils::GetDictionary());
     return LoadPartitionMetadata(reader->headerPartition(), reader, source, path, nullptr);
+}
+
+bool IsSamePath(const std::u16string& a, const std::u16string& b) {
+    return EqualsNoCase(HSX::PathUtils::ToNormalizedPath(a), HSX::PathUtils::ToNormalizedPath(b));
 }
 
 /// Appends nothing for a file that is a clip of its own.
@@ -34,6 +41,10 @@ void AddSpannedSegments(const std::u16string& path, ParentMediaContainer& contai
     } else if (IsP2File(*preface)) {
         AddP2SpannedSegments(path, container);
     }
+    // The camera's list may end before the file, or be about another one of that name.
+    auto& segments = container.mSegments;
+    if (std::ranges::none_of(segments, [&](const auto& segment) { return IsSamePath(segment->mPath, path); }))
+        segments.clear();
 }
 
 } // namespace
