@@ -40,6 +40,13 @@ bool IsOneOf(uint32_t codec, const uint32_t (&codecs)[Count]) {
 
 zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.FrameDecodeRequest");
 
+/// Frames are cached under the number at which they are shown, and read where they are stored.
+int64_t GetShownFrame(int64_t frame, const DecoderStateMXF::FramePlace& place, const EssenceDescriptor& essence) {
+    const auto index = place.mFile->GetIndexTable();
+    const int64_t position = index ? index->GetDisplayPosition(frame - place.mSegment->mStart) : -1;
+    return position < essence.mTrackOrigin ? frame : position - essence.mTrackOrigin;
+}
+
 host::AvcFrameHeader MakeAvcHeader(const VideoFormatInfo& format) {
     host::AvcFrameHeader header{};
     if (format.mDescriptorValueA != 0) header.mode = format.mVariableEditUnits ? 1 : 2;
@@ -123,10 +130,7 @@ int FrameDecodeRequest::DoCPUProcessing() {
         if (IsHandedThrough()) {
             HandThrough(*place.mFile, *essence);
         } else {
-            // The host asks for frames as they are shown; what was read lies in stored order.
-            const auto index = place.mFile->GetIndexTable();
-            const int64_t shown = index ? index->GetDisplayPosition(mFrame - place.mSegment->mStart) : -1;
-            Decode(shown < 0 ? mFrame : shown - essence->mTrackOrigin, *essence);
+            Decode(GetShownFrame(mFrame, place, *essence), *essence);
         }
     }
     mDecoderState->GetDecodeTimer().Stop();
