@@ -36,9 +36,7 @@ std::vector<Bytes> PacketsOf(const std::string& path, int stream) {
 Bytes Next(MSDK::Pro::MXFIO::ElementReader& reader) {
     MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit record;
     reader.nextEditUnit(0, record);
-    Bytes bytes(record.packet ? record.packet->length() : 0);
-    if (record.packet) record.packet->value().readValue(bytes.data(), bytes.size());
-    return bytes;
+    return record.packet ? MSDK::Pro::DataIO::readBytes(record.packet->value(), record.packet->length()) : Bytes();
 }
 
 void ExpectEditUnits(MSDK::Pro::MXFIO::ElementReader& reader, const std::vector<Bytes>& expected) {
