@@ -118,8 +118,14 @@ TEST(CanonXFSpans, TheClipIndexListsClipsWithoutInformation) {
     const std::string one = name + "1", two = name + "2", first = one + " at 0", both = first + ", " + two + " at 50";
     const std::vector<std::vector<Stream>> clips{{{"OTHER", 9}}, {{"OTHER", 7}, {one, 50}, {two, 60}}};
     const std::vector<Stream> tooMany(100, {one, 1});
-    Bytes short1 = MakeClipIndex(2, clips), wrongMagic = short1;
+    const Bytes plain = MakeClipIndex(2, clips);
+    Bytes wrongMagic = plain;
     wrongMagic[256 + 7120 + 2] = 4;
+    const auto withClipCount = [&](uint32_t count) {
+        Bytes index = plain;
+        Put(index, 12, Number(count, 4));
+        return index;
+    };
     struct Case {
         const char* what;
         const char* folder;
@@ -127,28 +133,16 @@ TEST(CanonXFSpans, TheClipIndexListsClipsWithoutInformation) {
         std::string found;
     };
     const Case cases[] = {
-        {"short records", "CLIPS001", short1, both},
+        {"short records", "CLIPS001", plain, both},
         {"long records", "HEVC_001", MakeClipIndex(3, clips), both},
-        {"another folder", "clips001", short1, first},
+        {"another folder", "clips001", plain, first},
         {"a damaged record", "CLIPS001", wrongMagic, first},
         {"a damaged record before", "CLIPS001", MakeClipIndex(2, {tooMany, clips[1]}), first},
-        {"999 clips, most of them cut off", "CLIPS001",
-         [&] {
-             Bytes index = short1;
-             Put(index, 12, Number(999, 4));
-             return index;
-         }(),
-         both},
-        {"1000 clips", "CLIPS001",
-         [&] {
-             Bytes index = short1;
-             Put(index, 12, Number(1000, 4));
-             return index;
-         }(),
-         first},
+        {"999 clips, most of them cut off", "CLIPS001", withClipCount(999), both},
+        {"1000 clips", "CLIPS001", withClipCount(1000), first},
         {"a name that leads elsewhere", "CLIPS001", MakeClipIndex(2, {{{one, 50}, {name + "/../", 60}, {two, 60}}}),
          first},
-        {"cut off", "CLIPS001", Bytes(short1.begin(), short1.begin() + 300), first},
+        {"cut off", "CLIPS001", Bytes(plain.begin(), plain.begin() + 300), first},
         {"empty", "CLIPS001", {}, first},
     };
     for (const Case& test : cases) {
