@@ -29,11 +29,6 @@ constexpr SequenceHeaderUnit kSequenceHeaderUnits[] = {
     {AV_CODEC_ID_MPEG4, 0xf0, 0x20},
 };
 
-bool HoldsSequenceHeader(std::span<const uint8_t> stream, AVCodecID codec) {
-    const auto* unit = std::ranges::find(kSequenceHeaderUnits, codec, &SequenceHeaderUnit::codec);
-    return unit != std::end(kSequenceHeaderUnits) && Pakrill::FindUnit(stream, unit->mask, unit->kind) < stream.size();
-}
-
 /// A unit of proxy files holds many pictures, each with its headers before it.
 void SplitMPEG4(std::span<const uint8_t> unit, std::vector<std::span<const uint8_t>>& pictures) {
     constexpr size_t kStartCodeSize = 3;
@@ -50,6 +45,11 @@ void SplitMPEG4(std::span<const uint8_t> unit, std::vector<std::span<const uint8
 }
 
 } // namespace
+
+bool HoldsSequenceHeader(std::span<const uint8_t> unit, AVCodecID codec) {
+    const auto* kind = std::ranges::find(kSequenceHeaderUnits, codec, &SequenceHeaderUnit::codec);
+    return kind != std::end(kSequenceHeaderUnits) && Pakrill::FindUnit(unit, kind->mask, kind->kind) < unit.size();
+}
 
 std::vector<std::span<const uint8_t>> FindPictures(const SegmentedMemoryBuffer& buffer, AVCodecID codec) {
     std::vector<std::span<const uint8_t>> pictures;

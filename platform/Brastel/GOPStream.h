@@ -9,6 +9,9 @@
 #include <span>
 #include <vector>
 
+/// Whether a unit brings the parameters of its stream.
+bool HoldsSequenceHeader(std::span<const uint8_t> unit, AVCodecID codec);
+
 /** Where the bytes of each picture lie in a compressed buffer, in stored order. */
 std::vector<std::span<const uint8_t>> FindPictures(const SegmentedMemoryBuffer& buffer, AVCodecID codec);
 

@@ -1,6 +1,8 @@
 #include "Pakrill/CodecFactory.h"
 
 #include "Pakrill/JPEG2000Decompressor.h"
+#include "Pakrill/SessionDecompressor.h"
+#include "zelcore/Debug.h"
 
 #include <algorithm>
 #include <iterator>
@@ -59,6 +61,18 @@ private:
     std::map<std::pair<CodecType, CodecVendor>, Maker> mMakers;
 };
 
+/// Codecs that hardware decodes, with references between their frames or without.
+AVCodecID FindSessionCodec(CodecType type, CodecVendor vendor) {
+    constexpr std::pair<CodecType, AVCodecID> kSessionCodecs[] = {{MakeCodecType("avc "), AV_CODEC_ID_H264},
+                                                                  {MakeCodecType("avci"), AV_CODEC_ID_H264},
+                                                                  {MakeCodecType("hevc"), AV_CODEC_ID_HEVC},
+                                                                  {MakeCodecType("hvci"), AV_CODEC_ID_HEVC}};
+    const bool isOffered = vendor < kFirstSoftwareVendor &&
+                           zelcore::debug::DebugDatabase::Instance().GetFlag("Pakrill.SessionsInSoftware");
+    const auto found = std::ranges::find(kSessionCodecs, type, &std::pair<CodecType, AVCodecID>::first);
+    return isOffered && found != std::end(kSessionCodecs) ? found->second : AV_CODEC_ID_NONE;
+}
+
 } // namespace
 
 DecompressorBase::~DecompressorBase() = default;
@@ -80,6 +94,10 @@ void DecompressorBase::Close() {}
 CodecErrorType CodecFactory::MakeDecompressor(CodecType codec, std::shared_ptr<DecompressorBase>& out,
                                               CodecVendor vendor) {
     out.reset();
+    if (const AVCodecID session = FindSessionCodec(codec, vendor); session != AV_CODEC_ID_NONE) {
+        out = std::make_shared<SessionDecompressor>(session);
+        return kCodecNoError;
+    }
     if (const Maker make = AddedMakers::Instance().Find(codec, vendor)) {
         out = make();
         return out ? kCodecNoError : kCodecFailed;

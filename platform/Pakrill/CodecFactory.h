@@ -86,8 +86,9 @@ public:
                                        uint32_t height, zelmediatypes::PixelFormat format, QPixHandle* holder,
                                        const DecoderFrameBlock* block);
 
-    /** The same for several frames at once, one callback each, in order. A null picture, or one missing at the end of
-     *  the list, is made. Buffers and pictures are kept alive until their callback has returned. */
+    /** The same for several frames at once, one callback each, in order. Frames with a null picture, or with none left
+     * in the list, are only there for others that refer to them: their callback gets null. Buffers and pictures are
+     * kept alive until their callback has returned. */
     virtual CodecErrorType DecodeList(Callback callback,
                                       const std::vector<std::shared_ptr<zelcore::allocator::RecycledMemory>>& buffers,
                                       uint32_t width, uint32_t height, zelmediatypes::PixelFormat format,
@@ -101,7 +102,9 @@ public:
 
 namespace CodecFactory {
 
-/// `out` stays empty when no decoder serves the codec; the result is then not 0.
+/** `out` stays empty when no decoder serves the codec; the result is then not 0.
+ *  Vendors of hardware have none, unless the entry "Pakrill.SessionsInSoftware" of the debug database is true: then
+ *  'avc ', 'avci', 'hevc' and 'hvci' get a slow session without hardware, for trying its callers. */
 CodecErrorType MakeDecompressor(CodecType codec, std::shared_ptr<DecompressorBase>& out, CodecVendor vendor);
 bool IsDecompressorAvailable(CodecType codec, CodecVendor vendor);
 

@@ -35,6 +35,7 @@ struct IntraDecompressor::Job {
     uint32_t mWidth, mHeight;
     zelmediatypes::PixelFormat mFormat;
     std::shared_ptr<QPix*> mGivenPicture; ///< a reference of our own: the caller may drop his
+    bool mIsWanted;                       ///< also without a given picture
 };
 
 void IntraDecompressor::SetPrivateData(std::shared_ptr<zelcore::allocator::RecycledMemory> data) {
@@ -45,9 +46,7 @@ CodecErrorType IntraDecompressor::Open(uint32_t, uint32_t, zelmediatypes::PixelF
                                        const std::vector<uint8_t>& params,
                                        const zelcore::proplist::PropList& properties) {
     const std::lock_guard lock(mMutex);
-    mColorRules = {};
-    properties.GetValue("DecoderParameter_DecodeToFullRange", mColorRules.mDecodeToFullRange);
-    properties.GetValue("DecodeParameter_InterpretClipAsLegalRange", mColorRules.mInterpretAsLegalRange);
+    mColorRules = ReadColorRules(properties);
 
     FrameDecoder::Settings settings;
     settings.mCodec = mCodec.mDecoder;
@@ -100,8 +99,9 @@ CodecErrorType IntraDecompressor::DecodeAsync(Callback callback, const void* dat
     if (!data) return kCodecFailed;
     auto copy = zelcore::allocator::RecycledMemory::Create(size);
     if (size > 0) std::memcpy(copy->GetData(), data, size);
-    return DecodeList(std::move(callback), {std::move(copy)}, width, height, format, {holder ? *holder : nullptr},
-                      block);
+    const QPixHandle given = holder ? *holder : nullptr;
+    return Post(std::move(callback),
+                {{std::move(copy), width, height, format, {host::RetainQPix(given), host::DisposeQPix}, true}});
 }
 
 CodecErrorType
@@ -109,17 +109,22 @@ IntraDecompressor::DecodeList(Callback callback,
                               const std::vector<std::shared_ptr<zelcore::allocator::RecycledMemory>>& buffers,
                               uint32_t width, uint32_t height, zelmediatypes::PixelFormat format,
                               const std::vector<QPixHandle>& pictures, const DecoderFrameBlock*) {
-    const std::lock_guard lock(mMutex);
-    if (!mDecoder.IsOpen() || !callback) return kCodecNotOpen;
     std::vector<Job> jobs;
     for (size_t i = 0; i < buffers.size(); ++i) {
         const QPixHandle given = i < pictures.size() ? pictures[i] : nullptr;
-        jobs.push_back({buffers[i], width, height, format, {host::RetainQPix(given), host::DisposeQPix}});
+        jobs.push_back({buffers[i], width, height, format, {host::RetainQPix(given), host::DisposeQPix}, false});
     }
+    return Post(std::move(callback), std::move(jobs));
+}
+
+CodecErrorType IntraDecompressor::Post(Callback callback, std::vector<Job> jobs) {
+    const std::lock_guard lock(mMutex);
+    if (!mDecoder.IsOpen() || !callback) return kCodecNotOpen;
     if (!mExecutor) mExecutor = CreateSubExecutor(zelcore::threads::CreateCPUBoundExecutor(), 1);
-    const bool isPosted = mExecutor->AsyncCall([self = shared_from_this(), callback = std::move(callback), jobs] {
-        for (const Job& job : jobs) self->Run(job, callback);
-    });
+    const bool isPosted =
+        mExecutor->AsyncCall([self = shared_from_this(), callback = std::move(callback), jobs = std::move(jobs)] {
+            for (const Job& job : jobs) self->Run(job, callback);
+        });
     return isPosted ? kCodecNoError : kCodecFailed;
 }
 
@@ -129,7 +134,9 @@ void IntraDecompressor::Run(const Job& job, const Callback& callback) {
     CodecErrorType result = kCodecException;
     try {
         const uint8_t* data = job.mData ? job.mData->GetData() : nullptr;
-        result = Decode(data, data ? job.mData->GetSize() : 0, job.mWidth, job.mHeight, job.mFormat, &picture, nullptr);
+        const uint64_t size = data ? job.mData->GetSize() : 0;
+        const bool isWanted = job.mIsWanted || picture;
+        result = isWanted ? Decode(data, size, job.mWidth, job.mHeight, job.mFormat, &picture, nullptr) : kCodecNoError;
     } catch (const std::exception& exception) {
         zelcore::logging::LogException(exception, "IntraDecompressor::Decode");
     }

@@ -50,6 +50,7 @@ protected:
 
 private:
     struct Job;
+    CodecErrorType Post(Callback callback, std::vector<Job> jobs);
     void Run(const Job& job, const Callback& callback);
     std::vector<uint8_t> ChooseParameterSets(const zelcore::proplist::PropList& properties) const;
 

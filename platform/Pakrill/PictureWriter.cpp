@@ -100,6 +100,13 @@ SV::Planes<const uint8_t> GetPlanes(const AVFrame& picture, const SV::ChannelFor
 
 } // namespace
 
+ColorRules ReadColorRules(const zelcore::proplist::PropList& properties) {
+    ColorRules rules;
+    properties.GetValue("DecoderParameter_DecodeToFullRange", rules.mDecodeToFullRange);
+    properties.GetValue("DecodeParameter_InterpretClipAsLegalRange", rules.mInterpretAsLegalRange);
+    return rules;
+}
+
 PictureTarget GetPictureTarget(const host::Picture& picture) {
     PictureTarget target;
     target.mAttributes = static_cast<uint32_t>(picture.pixelFormat >> 32);

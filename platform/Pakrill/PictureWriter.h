@@ -2,6 +2,7 @@
 
 #include "host/FfmpegObjects.h"
 #include "host/QPix.h"
+#include "zelcore/PropList.h"
 
 #include <cstdint>
 
@@ -13,6 +14,9 @@ struct ColorRules {
     bool mDecodeToFullRange = false;
     bool mInterpretAsLegalRange = false;
 };
+
+/// From the decoder settings of a stream.
+ColorRules ReadColorRules(const zelcore::proplist::PropList& properties);
 
 /// The memory that a picture is written into.
 struct PictureTarget {

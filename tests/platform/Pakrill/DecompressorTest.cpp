@@ -4,6 +4,7 @@
 #include "host/FfmpegObjects.h"
 #include "support/FfmpegPictures.h"
 #include "support/TestClips.h"
+#include "zelcore/Debug.h"
 #include "zelcore/Threads.h"
 
 #include <gtest/gtest.h>
@@ -110,7 +111,7 @@ TEST(Decompressor, PicturesHoldTheCodesThatFfmpegDecodes) {
     constexpr Case kCases[] = {
         {"dnxhd.mxf", "dnhd", "uyv7"},        {"dnxhr-hq.mxf", "dnhd", "yuy3"}, {"prores.mxf", "apch", "v211"},
         {"prores.mxf", "apch", "y210"},       {"avci100.mxf", "avci", "v211"},  {"mpeg2-closed.mxf", "mp2i", "yv17"},
-        {"mpeg2-closed.mxf", "mp2i", "nv12"}, {"jpeg2000.mxf", "kaka", "uyv7"},
+        {"mpeg2-closed.mxf", "mp2i", "nv12"}, {"jpeg2000.mxf", "kaka", "uyv7"}, {"hevc.hevc", "hvci", "y210"},
     };
     for (const Case& c : kCases) {
         SCOPED_TRACE(std::string(c.clip) + " " + c.format);
@@ -241,7 +242,9 @@ TEST(DecompressorThreads, FramesComeBackOnceAndInOrder) {
         std::ranges::copy(unit.bytes, buffers.back()->GetData());
     }
     const auto format = Format("uyv7");
-    const QPixHandle given = host::NewQPix(host::AllocatePicture(format, 1280, 720));
+    const auto make = [&] { return host::NewQPix(host::AllocatePicture(format, 1280, 720)); };
+    // The caller gives his references away; one frame isn't wanted.
+    const std::vector<QPixHandle> given{make(), make(), nullptr, make()};
 
     std::mutex mutex;
     std::vector<PictureCodes> pictures;
@@ -249,13 +252,15 @@ TEST(DecompressorThreads, FramesComeBackOnceAndInOrder) {
     const auto callback = [&](CodecErrorType result, QPix** picture) {
         const std::lock_guard lock(mutex);
         EXPECT_EQ(result, 0);
-        EXPECT_EQ(picture == given, pictures.empty());
-        pictures.push_back(test_support::GetCodes(host::GetPicture(picture)));
+        if (pictures.size() < kFrames) {
+            EXPECT_EQ(picture, given[pictures.size()]);
+        }
+        pictures.push_back(picture ? test_support::GetCodes(host::GetPicture(picture)) : PictureCodes());
         host::DisposeQPix(picture);
         if (pictures.size() == kFrames + 1) isDone.Open();
     };
     auto decompressor = Open("dnhd");
-    ASSERT_EQ(decompressor->DecodeList(callback, buffers, 1280, 720, format, {given}, nullptr), 0);
+    ASSERT_EQ(decompressor->DecodeList(callback, buffers, 1280, 720, format, given, nullptr), 0);
     buffers.clear();
     {
         const Bytes copy = clip.units[0].bytes;
@@ -264,6 +269,37 @@ TEST(DecompressorThreads, FramesComeBackOnceAndInOrder) {
     }
     decompressor.reset(); // frames on their way keep it alive
     ASSERT_TRUE(isDone.PassThroughUntil(std::chrono::steady_clock::now() + std::chrono::minutes(1)));
-    for (int i = 0; i < kFrames; ++i) EXPECT_TRUE(pictures[i] == clip.units[i].picture) << i;
+    for (int i = 0; i < kFrames; ++i) {
+        EXPECT_TRUE(pictures[i] == (given[i] ? clip.units[i].picture : PictureCodes())) << i;
+    }
     EXPECT_TRUE(pictures[kFrames] == clip.units[0].picture);
+}
+
+TEST(DecompressorThreads, SessionsGivePicturesWithoutTheUnitsBehindThem) {
+    auto& database = zelcore::debug::DebugDatabase::Instance();
+    database.SetEntry("Pakrill.SessionsInSoftware", "true");
+    std::shared_ptr<DecompressorBase> session;
+    EXPECT_EQ(CodecFactory::MakeDecompressor(MakeCodecType("avc "), session, 1), 0);
+    database.RemoveEntry("Pakrill.SessionsInSoftware");
+    ASSERT_TRUE(session);
+    ASSERT_EQ(session->Open(640, 360, 0, {}, {}), 0);
+
+    const auto clip = test_support::DecodeWithFfmpeg(test_support::Clip("h264-open.mxf"), 14);
+    const host::Picture memory = host::AllocatePicture(Format("yvi7"), 640, 360);
+    for (size_t unit = 0; unit < clip.units.size(); ++unit) {
+        auto buffer = RecycledMemory::Create(clip.units[unit].bytes.size());
+        std::ranges::copy(clip.units[unit].bytes, buffer->GetData());
+        const host::QPixReference picture(unit % 3 == 0 ? nullptr : host::NewQPix(memory));
+        zelcore::threads::Gate isDone;
+        const auto callback = [&](CodecErrorType result, QPix** decoded) {
+            EXPECT_EQ(result, 0);
+            EXPECT_EQ(decoded, picture.get());
+            isDone.Open();
+        };
+        ASSERT_EQ(session->DecodeList(callback, {buffer}, 640, 360, 0, {picture.get()}, nullptr), 0);
+        ASSERT_TRUE(isDone.PassThroughUntil(std::chrono::steady_clock::now() + std::chrono::minutes(1)));
+        if (picture) {
+            EXPECT_TRUE(test_support::GetCodes(memory) == clip.units[unit].picture) << unit;
+        }
+    }
 }

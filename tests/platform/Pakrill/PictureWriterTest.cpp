@@ -110,3 +110,25 @@ TEST(PictureWriter, ColoursFollowMatrixAndRange) {
         EXPECT_EQ(pixel[3], 255) << c.name;
     }
 }
+
+TEST(PictureWriter, AlphaComesAlongWhereBothHaveIt) {
+    struct Case {
+        AVPixelFormat source;
+        char target[5];
+        uint8_t alpha;
+    };
+    constexpr Case kCases[] = {{AV_PIX_FMT_YUVA444P12LE, "VUYA", 100},
+                               {AV_PIX_FMT_YUVA444P12LE, "vux7", 255},
+                               {AV_PIX_FMT_YUV444P12LE, "VUYA", 255}};
+    for (const Case& c : kCases) {
+        const auto frame = MakeFrame(c.source, 8, 2);
+        for (int plane = 0; plane < av_pix_fmt_count_planes(c.source); ++plane) {
+            constexpr int kCodes[] = {50 << 4, 60 << 4, 70 << 4, 4095 * 100 / 255}; // Y, Cb, Cr, alpha
+            Fill(*frame, plane, [&] { return static_cast<uint16_t>(kCodes[plane]); });
+        }
+        const host::Picture picture = Make(c.target, 8, 2);
+        ASSERT_TRUE(PictureWriter().Write(*frame, GetPictureTarget(picture), {}));
+        const uint8_t expected[] = {70, 60, 50, c.alpha};
+        EXPECT_EQ(std::memcmp(picture.pixels.get(), expected, sizeof(expected)), 0) << c.target;
+    }
+}
