@@ -203,6 +203,10 @@ protected:
         int32_t mStreamIndex = 0;
     };
     PlaybackState GetPlaybackState() const;
+    /// Before the instance opens another clip.
+    void ForgetClip();
+    /// Tells the host's file manager how many files the clip has.
+    void ReportFileCount() const;
     /// Video file of the first segment, for which the descriptive selectors answer; empty when there is none.
     std::shared_ptr<MediaFileDescriptor> GetFirstVideoFile() const;
 

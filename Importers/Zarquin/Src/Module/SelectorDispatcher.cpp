@@ -61,7 +61,7 @@ const SelectorRow<Zarquin> kSelectors[] = {
          return Zarquin::OnStart(call.First<host::ImportInformationRecord>(), *call.standardParameters);
      }},
     {1, kNone, 0, [](const Call&) { return Zarquin::OnShutDown(); }},
-    {8, kSecondItself, host::kFailed, Unsupported},
+    {8, kSecondItself, host::kFailed, [](const Call& call) { return call.instance->OnQuietFile(); }},
     {9, kSecondItself, host::kUnsupported, DeleteInstance},
     {12, Second(0x00), host::kFailed, Unsupported},
     {14, kNone, 0, Unsupported},
@@ -71,7 +71,12 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {36, kNone, 0, Always<host::kAnswerTo36>},
     {37, kNone, 0, Unsupported},
     {38, kNone, 0, AnswerSelector38},
-    {39, kNone, 0, Unsupported},
+    {39, kNone, 0,
+     [](const Call& call) {
+         auto& record = call.Second<host::OpenFileRecord>();
+         return CallWithInstance<KeepInstance::unlessFailed>(
+             call, record, [&](Zarquin& clip) { return clip.OnOpenFile(&call.First<uint64_t>(), record); });
+     }},
     {45, First(0x00), host::kFailed, Unsupported},
     {46, First(0x00), host::kFailed, Unsupported},
     {47, Second(0x00), host::kFailed, Unsupported},

@@ -1,0 +1,96 @@
+#include "Brastel/MainConceptDecoder.h"
+#include "Clips/ParentMediaContainer.h"
+#include "Decoding/DecoderStateMXF.h"
+#include "Module/EssenceDescriptorSupport.h"
+#include "Module/HostSuiteCache.h"
+#include "Module/Zarquin.h"
+#include "Quorbit/DecodeRequest.h"
+#include "mxf/Exceptions.h"
+#include "zelcore/Debug.h"
+#include "zelcore/FileUtils.h"
+#include "zelcore/Strings.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Zarquin {
+namespace {
+
+bool IsImporterEnabled() { return zelcore::debug::DebugDatabase::Instance().GetFlag("ZarquinEnable", true); }
+
+std::shared_ptr<QB::IdentifiedDecodeQueue> CreateFrameDecodeQueue() {
+    const auto executor = Zarquin::GetDecodeExecutor();
+    const int32_t width = executor ? static_cast<int32_t>(executor->GetConcurrency()) : -1;
+    return QB::CreateIdentifiedDecodeQueue(executor, width, 2 * width, false);
+}
+
+std::shared_ptr<QB::IdentifiedDecodeQueue> CreateSerialDecodeQueue() {
+    return QB::CreateIdentifiedDecodeQueue(Zarquin::GetDecodeExecutor(), 1, -2, false);
+}
+
+bool HoldsFile(const ParentMediaContainer& container, const std::u16string& path) {
+    return std::ranges::any_of(container.mSegments, [&](const auto& segment) { return segment->mPath == path; });
+}
+
+} // namespace
+
+int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) {
+    const std::u16string path = record.path;
+    if (!IsImporterEnabled() || !zelcore::utility::FileUtils::FileOrDirExists(path)) return host::kCannotOpenFile;
+    ZEL_TRACE("Zarquin", 6,
+              "OnOpenFile " << zelcore::string::UTF16ToUTF8String(path)
+                            << "  ioFileOpenRec->inStreamIdx:" << record.streamIndex);
+
+    zelcore::threads::ScopedLock lock(mMutex, "OnOpenFile");
+    mImportID = record.importId;
+    mImporterID = record.importerId;
+    mStreamIndex = record.streamIndex;
+    try {
+        if (!mContainer->mSegments.empty() && !HoldsFile(*mContainer, path)) ForgetClip();
+        if (!mContainer->Initialize(path)) return host::kNoSegments;
+        ReportFileCount();
+    } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
+        ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during OnOpenFile8(): " << exception.what());
+        return host::kCannotOpenFile;
+    }
+    *fileHandle = host::kOwnFileAccess;
+    mFrameDecodeQueue = CreateFrameDecodeQueue();
+    mSerialDecodeQueue = CreateSerialDecodeQueue();
+    return host::kNoError;
+}
+
+void Zarquin::ForgetClip() {
+    mDecoderState.reset();
+    mEssenceDescriptor.reset();
+    mWrapperDescription.clear();
+    mContainer = std::make_shared<ParentMediaContainer>();
+    mSupport = std::make_shared<EssenceDescriptorSupport>(mContainer);
+}
+
+void Zarquin::ReportFileCount() const {
+    if (const auto* suite = GetFileManagerSuite()) suite->SetFileCount(mImportID, mContainer->GetFileCount());
+}
+
+int32_t Zarquin::OnQuietFile() {
+    ZEL_TRACE("Zarquin", 7, "OnQuietFile() called");
+    // The last reference may wait for a decoder, and then not under the lock.
+    const auto release = [this](auto& member) {
+        zelcore::threads::ScopedLock lock(mMutex, "OnQuietFile");
+        return std::exchange(member, nullptr);
+    };
+    release(mFrameDecodeQueue);
+    release(mSerialDecodeQueue);
+    release(mDecoderState);
+    const PlaybackState state = GetPlaybackState();
+    MainConceptDecoder::PurgePoolByID(state.mImporterID);
+    state.mContainer->CloseFiles();
+    return host::kNoError;
+}
+
+void Zarquin::EnsureDecodeQueues() {
+    zelcore::threads::ScopedLock lock(mMutex, "EnsureDecodeQueues");
+    if (!mFrameDecodeQueue) mFrameDecodeQueue = CreateFrameDecodeQueue();
+    if (!mSerialDecodeQueue) mSerialDecodeQueue = CreateSerialDecodeQueue();
+}
+
+} // namespace Zarquin
