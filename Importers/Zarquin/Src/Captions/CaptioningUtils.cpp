@@ -70,16 +70,16 @@ std::shared_ptr<CaptionTrackList> ConvertBestSource(const PictureSize& size, con
                                                     const std::string& ttml) {
     auto tracks = std::make_shared<CaptionTrackList>();
     const auto& cea708 = chunks.at(StreamFormat::kCEA708);
+    const auto& cea608 = chunks.at(StreamFormat::kCEA608);
     const auto& byteStream = chunks.at(StreamFormat::kByteStream);
-    const auto cea608 = chunks.find(StreamFormat::kCEA608);
     if (!cea708.empty() && byteStream.empty()) {
         try {
             return Decode(StreamFormat::kCEA708, cea708);
         } catch (const std::exception& exception) {
             zelcore::logging::LogException(exception, "CaptioningUtils::ConvertRawCaptionData");
         }
-    } else if (cea608 != chunks.end() && !cea608->second.empty()) {
-        return Decode(StreamFormat::kCEA608, cea608->second);
+    } else if (!cea608.empty()) {
+        return Decode(StreamFormat::kCEA608, cea608);
     } else if (!ttml.empty()) {
         zelcaptioning::SerializeInFromString(ttml, *tracks, kTimeDisplay, size.width, size.height);
     } else if (!byteStream.empty()) {
