@@ -1,0 +1,218 @@
+#include "Decoding/GOPFrameTransfer.h"
+
+#include "Codecs/EssenceDescriptor.h"
+#include "FileModel/MXFSupport.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "MetadataLookups.h"
+#include "Module/HostSuiteCache.h"
+#include "Quorbit/Quorbit.h"
+#include "Sorvane/Sorvane.h"
+#include "mxf/StructuralMetadata.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Strings.h"
+#include "zelmediatypes/PlaneLayout.h"
+#include "zelmediatypes/Time.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+#include <type_traits>
+
+namespace Zarquin {
+namespace {
+
+namespace Attribute = zelmediatypes::PixelAttribute;
+using zelmediatypes::PixelFormat;
+
+uint32_t GetAttributes(PixelFormat format) { return static_cast<uint32_t>(format >> 32); }
+uint32_t GetLayout(PixelFormat format) {
+    return GetAttributes(format) >> Attribute::kLayoutShift & Attribute::kLayoutMask;
+}
+
+/// Packed or in planes, as long GOPs are always described.
+bool IsWrittenByDecoders(PixelFormat format) {
+    return (GetAttributes(format) & Attribute::kYCbCr) && GetLayout(format) != Attribute::kInterleaved;
+}
+
+// ---- Decoders
+
+template <class Decoder>
+std::shared_ptr<MainConceptDecoder> Borrow(MainConceptDecoder::Parameters& parameters) {
+    DecoderPool& pool = MainConceptDecoder::sDecoderPool;
+    const MainConceptDecoderPoolAllocPending pending(pool);
+    std::shared_ptr<bufstream> stream = pool.BorrowInstance(parameters.mPoolKey);
+    if (!stream) {
+        stream = Decoder::CreateDecoder(parameters);
+        if (!stream) return nullptr;
+        pool.AddInstance(stream, parameters.mPoolKey);
+    }
+    try {
+        auto decoder = std::make_shared<Decoder>(std::move(stream), parameters);
+        if constexpr (std::is_same_v<Decoder, HEVCDecoder>) decoder->mFlag = true;
+        return decoder;
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+// Codes of the decoders for the chroma that they write, after those of the pictures.
+constexpr int32_t kChroma420 = 1, kChroma422 = 2;
+
+int32_t GetChroma(PixelFormat format, bool) {
+    return zelmediatypes::GetPlaneLayout(GetAttributes(format), 2, 2).planes == 1 ? kChroma422 : kChroma420;
+}
+int32_t GetAVCChroma(PixelFormat format, bool fullRange) {
+    constexpr int32_t kFullRange420 = 50, kFullRange422 = 100;
+    const bool isPlanar = GetChroma(format, fullRange) == kChroma420;
+    if (fullRange) return isPlanar ? kFullRange420 : kFullRange422;
+    return isPlanar ? kChroma420 : kChroma422;
+}
+int32_t GetMPEG4Chroma(PixelFormat, bool) { return kChroma422; }
+
+struct DecoderKind {
+    uint32_t codec;
+    std::shared_ptr<MainConceptDecoder> (*borrow)(MainConceptDecoder::Parameters&);
+    int32_t (*getChroma)(PixelFormat format, bool fullRange);
+    bool usesFrameSpoofing;
+};
+constexpr DecoderKind kDecoderKinds[] = {
+    {"avc "_codec, Borrow<H264Decoder>, GetAVCChroma, true},
+    {"hevc"_codec, Borrow<HEVCDecoder>, GetChroma, false},
+    {"mpg2"_codec, Borrow<MPEG2Decoder>, GetChroma, false},
+    {"mpg4"_codec, Borrow<MPEG4Decoder>, GetMPEG4Chroma, true},
+};
+
+// ---- Pictures
+
+/// In pixels as they are stored, whatever picture they make.
+zelmediatypes::PixelAspectRatio GetPixelAspect(const EssenceDescriptor& essence, int32_t width, int32_t height) {
+    const auto& aspect = essence.mAspectRatio;
+    if (aspect.numerator() <= 0 || aspect.denominator() <= 0) return zelmediatypes::kPixelAspectRatio_Square;
+    // In single precision, where 16:9 of 1080 rows are 1920 columns and not one less.
+    const float columns =
+        static_cast<float>(height) * static_cast<float>(static_cast<double>(aspect.numerator()) / aspect.denominator());
+    return {static_cast<uint32_t>(columns), static_cast<uint32_t>(width)};
+}
+
+/// A frame with the first rows of a taller one.
+PX::VideoFrameRef CutOff(const EssenceDescriptor& essence, const PX::VideoFrameRef& frame, int32_t width,
+                         int32_t height) {
+    if (auto part = PX::CreateVideoSubFrame(frame, {0, 0, width, height})) return part;
+    // Planes lie one behind the other: fewer rows move them.
+    const PX::VideoFrameRef lower = MakeVideoFrame(essence, width, height);
+    const auto source = frame.Query<PX::IVideoFrameMemoryAccess>(), target = lower.Query<PX::IVideoFrameMemoryAccess>();
+    if (!source || !target) return {};
+    const uint32_t attributes = GetAttributes(frame->GetPixelFormat());
+    const auto from = zelmediatypes::GetPlaneLayout(attributes, width, frame->GetBounds().GetHeight());
+    const auto to = zelmediatypes::GetPlaneLayout(attributes, width, height);
+    for (int plane = 0; plane < to.planes; ++plane)
+        SV_CopyMemory(static_cast<uint8_t*>(target->GetData()) + to.offset[plane],
+                      static_cast<const uint8_t*>(source->GetData()) + from.offset[plane],
+                      static_cast<size_t>(to.rows[plane]) * to.rowBytes[plane]);
+    return lower;
+}
+
+PX::VideoFrameRef MakeFrame(const EssenceDescriptor& essence, int32_t width, int32_t height, int32_t bufferHeight) {
+    PX::VideoFrameRef frame;
+    PX::CreateVideoFrame(frame, QB::SDKToBEPixelFormat(essence.mPixelFormat), width, bufferHeight,
+                         GetPixelAspect(essence, width, height));
+    return frame;
+}
+
+// ---- Reports
+
+using Text = std::u16string;
+
+Text LocalizeWithArguments(const char* text, int64_t frame, const Text& time, const Text& path, int64_t substitute) {
+    const auto write = [](int64_t number) { return zelcore::string::Std8ToUTF16String(std::to_string(number)); };
+    return zelcore::string::ReplaceInString(zelcore::config::Localizer::Get().Lookup(text), write(frame), time, path,
+                                            write(substitute));
+}
+
+/// What the host's clock can tell. Damaged metadata go beyond.
+constexpr double kLongestSeconds = 3e7;
+
+/// The clip's timecode at a frame; empty when the clip has none.
+Text GetTimecode(MediaFileDescriptor& file, int64_t frame) {
+    const auto metadata = file.GetPartitionMetadata();
+    MSDK::Pro::Types::Rational editRate(1, 1);
+    const auto* component = MXFUtils::FindClipTimecodeComponent(metadata, editRate);
+    if (!component || !component->startTimecode() || !component->dropFrame() || !component->roundedTimecodeBase() ||
+        editRate.numerator() <= 0 || editRate.denominator() <= 0)
+        return {};
+    const int64_t start = component->startTimecode()->value();
+    const double secondsPerFrame = static_cast<double>(editRate.denominator()) / editRate.numerator();
+    const double frames = std::abs(static_cast<double>(frame)) + std::abs(static_cast<double>(start)) + 1;
+    if (frames * secondsPerFrame > kLongestSeconds) return {};
+
+    constexpr int32_t kDropFrameDisplay = 102;
+    const zelmediatypes::FrameRate rate{static_cast<int64_t>(zelmediatypes::kTicksPerSecond * secondsPerFrame)};
+    const int32_t display = zelmediatypes::GetTimeDisplayForFrameRate(rate, component->dropFrame()->value() != 0, true,
+                                                                      kDropFrameDisplay, false);
+    return zelmediatypes::TimeToTimecode(zelmediatypes::TickTime::FromFrame(frame + start, rate), display);
+}
+
+} // namespace
+
+std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescriptor& essence,
+                                                             const MediaFileDescriptor& file, uint32_t poolKey,
+                                                             bool decodeToFullRange) {
+    const auto* kind = std::ranges::find(kDecoderKinds, essence.mCodec, &DecoderKind::codec);
+    if (kind == std::end(kDecoderKinds)) return nullptr;
+    const PixelFormat format = QB::SDKToBEPixelFormat(essence.mPixelFormat);
+    const auto video = file.mVideoFormat.Get();
+    MainConceptDecoder::Parameters parameters;
+    parameters.mPoolKey = static_cast<int32_t>(poolKey);
+    parameters.mChromaFormat = kind->getChroma(format, decodeToFullRange);
+    parameters.mVideoFormat = video->mFieldOrder;
+    parameters.mFrameWidth = static_cast<int32_t>(video->mWidth);
+    parameters.mFrameHeight = static_cast<int32_t>(video->mHeight);
+    parameters.mRendererPixelFormat = SV_ZELPixelFormatToSVPixelFormat(format);
+    const auto decoder = kind->borrow(parameters);
+    if (!decoder) return nullptr;
+    decoder->SetChromaFormat(parameters.mChromaFormat);
+    decoder->SetUseFrameSpoofing(kind->usesFrameSpoofing);
+    return decoder;
+}
+
+PX::VideoFrameRef MakeVideoFrame(const EssenceDescriptor& essence, int32_t width, int32_t height) {
+    return MakeFrame(essence, width, height, height);
+}
+
+host::QPixReference TransferPicture(const EssenceDescriptor& essence, MainConceptDecoder& decoder, int32_t width,
+                                    int32_t height, int32_t bufferHeight, const std::function<bool()>& write) {
+    if (!IsWrittenByDecoders(QB::SDKToBEPixelFormat(essence.mPixelFormat))) return nullptr;
+    bufferHeight = std::max(height, bufferHeight);
+    const PX::VideoFrameRef frame = MakeFrame(essence, width, height, bufferHeight);
+    const auto memory = frame.Query<PX::IVideoFrameMemoryAccess>();
+    if (!memory) return nullptr;
+
+    const auto layout = zelmediatypes::GetPlaneLayout(GetAttributes(frame->GetPixelFormat()), width, bufferHeight);
+    void* planes[zelmediatypes::PlaneLayout::kMaximumPlanes] = {};
+    for (int plane = 0; plane < layout.planes; ++plane)
+        planes[plane] = static_cast<uint8_t*>(memory->GetData()) + layout.offset[plane];
+    decoder.SetDestinationBuffer(planes, layout.rowBytes);
+    decoder.SetDestinationWidthHeight(width, height);
+    if (!write()) return nullptr;
+    return host::QPixReference(
+        PX::NewQPixFromVideoFrame(bufferHeight == height ? frame : CutOff(essence, frame, width, height)));
+}
+
+void ReportMissingFrame(MediaFileDescriptor& file, int64_t frame, int64_t substitute, const char* text) {
+    const Text time = GetTimecode(file, frame);
+    if (time.empty()) {
+        ZEL_TRACE("Zarquin", 5,
+                  "Error retrieving timecode component while attempting to report a frame replacement error at frame "
+                      << frame);
+        return;
+    }
+    const auto* errors = GetHostSuite<host::ErrorSuite>();
+    if (!errors) return;
+    Text path = file.mFilePath;
+    StripLongPathPrefix(path);
+    constexpr uint32_t kFrameErrorEvent = 515;
+    const Text message = LocalizeWithArguments(text, frame, time, path, substitute);
+    errors->ReportEvent(kFrameErrorEvent, message.c_str(), message.c_str());
+}
+
+} // namespace Zarquin
