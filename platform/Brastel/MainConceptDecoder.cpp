@@ -71,9 +71,10 @@ MainConceptDecoder::MainConceptDecoder(std::shared_ptr<bufstream> stream, Parame
 }
 
 MainConceptDecoder::~MainConceptDecoder() {
-    // Neither the buffer's bytes nor the decoder's pictures outlive their GOP.
+    // Neither the buffer's bytes nor the decoder's pictures outlive their GOP, nor what was lent to a stream.
     mStream->Rewind();
     mStream->SetPictures({});
+    mStream->SetSequenceHeader({});
     sDecoderPool.GiveBack(std::move(mStream));
 }
 
