@@ -52,6 +52,8 @@ EssenceKind ClassifyEssenceContainer(const Structural::EssenceContainerData* con
  *  essence tracks (those of a container with sound alone), 3 the first sound track whatever the index; others none. */
 Structural::TimelineTrack* FindTrackOfLinkedPackage(uint32_t index, const Structural::EssenceContainerData* container,
                                                     uint32_t kind);
+/// What the library's readers find a track by. Some writers number no track, but all give them IDs.
+uint32_t GetTrackName(const Structural::Track& track);
 /// Dotted text of the linked package's UID; of any package, not only source packages.
 std::u16string GetLinkedPackageName(const Structural::EssenceContainerData* container);
 /// UIDs of the packages from which the clip takes its tracks, in track order.

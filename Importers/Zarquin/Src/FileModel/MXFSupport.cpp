@@ -172,6 +172,11 @@ TimelineTrack* FindTrackOfLinkedPackage(uint32_t index, const EssenceContainerDa
     return nullptr;
 }
 
+uint32_t GetTrackName(const Track& track) {
+    if (track.trackNumber() && track.trackNumber()->value() != 0) return track.trackNumber()->value();
+    return track.trackID() ? track.trackID()->value() : 0;
+}
+
 std::u16string GetLinkedPackageName(const EssenceContainerData* container) {
     const GenericPackage* package = container ? container->linkedPackage() : nullptr;
     return package && package->packageUID() ? package->packageUID()->toString() : std::u16string();

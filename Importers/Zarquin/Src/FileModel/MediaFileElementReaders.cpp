@@ -33,12 +33,6 @@ constexpr uint32_t kEssenceReaderBlock = 65536;
 
 Templates::Rational<int32_t> GetRate(const Types::Rational& rate) { return {rate.numerator(), rate.denominator()}; }
 
-/// What the library's readers find a track by. Some writers number no track, but all give them IDs.
-uint32_t GetTrackName(const Structural::Track& track) {
-    if (track.trackNumber() && track.trackNumber()->value() != 0) return track.trackNumber()->value();
-    return track.trackID() ? track.trackID()->value() : 0;
-}
-
 bool IsEnabled(const char* setting) { return zelcore::debug::DebugDatabase::Instance().GetFlag(setting); }
 
 } // namespace

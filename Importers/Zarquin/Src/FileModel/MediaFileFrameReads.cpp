@@ -1,9 +1,11 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "CustomFileDataSource.h"
+#include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/Timecode.h"
 #include "MetadataLookups.h"
 #include "Module/HostSuiteCache.h"
+#include "Readers/BufferDataSource.h"
 #include "Readers/ClipWrappedReaders.h"
 #include "host/ResultCodes.h"
 #include "mxf/EssenceReaders.h"
@@ -35,24 +37,13 @@ std::unique_ptr<KLV::Packet> ReadEditUnit(MXFIO::ElementReader* reader, uint64_t
     return std::move(unit.packet);
 }
 
-struct ByteOwner {
-    std::vector<uint8_t> mOwnBytes;
-};
-/// Reads bytes that belong to it.
-class OwnedBytesSource : private ByteOwner, public DataIO::Memory::MemoryDataSource {
-public:
-    OwnedBytesSource(std::vector<uint8_t> bytes, uint64_t offset)
-        : ByteOwner{std::move(bytes)}, MemoryDataSource(mOwnBytes.data(), mOwnBytes.size(), offset) {}
-};
-
 /// The packet with its value in memory.
 std::unique_ptr<KLV::Packet> Detach(KLV::Packet& packet) {
     KLV::Value& value = packet.value();
     const uint64_t offset = value.absoluteOffset();
-    std::vector<uint8_t> bytes = DataIO::readBytes(value, value.totalLength());
-    const uint64_t length = bytes.size();
-    return std::make_unique<KLV::Packet>(packet.key(), packet.berLength(), length,
-                                         std::make_shared<OwnedBytesSource>(std::move(bytes), offset));
+    const auto bytes = std::make_shared<const std::vector<uint8_t>>(DataIO::readBytes(value, value.totalLength()));
+    return std::make_unique<KLV::Packet>(packet.key(), packet.berLength(), bytes->size(),
+                                         std::make_shared<BufferDataSource>(bytes, *bytes, offset));
 }
 
 // The header of an MPEG-2 group of pictures, ISO/IEC 13818-2: a start code, then 25 bits of timecode and two flags.
@@ -187,8 +178,7 @@ std::unique_ptr<KLV::Packet> MediaFileDescriptor::ReadDataTrackPacket(int64_t ed
         const auto storage = track && track->trackNumber() && editUnit >= 0 ? GetContentStorageReader(0) : nullptr;
         if (!storage) return nullptr;
         const Types::Rational rate = track->editRate() ? *track->editRate() : Types::Rational();
-        const auto reader =
-            storage->elementReader(track->trackNumber()->value(), 0, -1, {rate.numerator(), rate.denominator()});
+        const auto reader = storage->elementReader(GetTrackName(*track), 0, -1, {rate.numerator(), rate.denominator()});
         const auto packet = ReadEditUnit(reader.get(), editUnit);
         return packet ? Detach(*packet) : nullptr;
     } catch (const BaseException& exception) {

@@ -42,8 +42,8 @@ bool ANCPacketReader::Initialize(const MediaFileDescriptor& file, uint32_t essen
     if (!ownFile.OpenFile(true)) return false;
     if (file.IsGrowing()) ownFile.BeginGrowingFileMonitoring();
     if (const auto storage = ownFile.GetContentStorageReader(essenceContainerIndex))
-        mElementReader = storage->elementReader(timeline->trackNumber()->value(), 0, -1,
-                                                MSDK::Pro::Templates::Rational<int32_t>(mEditRate));
+        mElementReader =
+            storage->elementReader(GetTrackName(*timeline), 0, -1, MSDK::Pro::Templates::Rational<int32_t>(mEditRate));
     return mElementReader != nullptr;
 }
 

@@ -95,11 +95,11 @@ bool DolbyMetadataReader::Initialize(MediaFileDescriptor& file) {
     const auto* const track = FindDolbyMetadataTrack(file.GetPartitionMetadata(), &container);
     const auto picture = file.GetPictureTrack();
     const auto reader = file.GetReader();
-    if (!track || !track->trackNumber() || !picture || !picture->editRate() || !reader) return false;
+    if (!track || !picture || !picture->editRate() || !reader) return false;
     MXFIO::ContentStorageReader storage(reader, *container, true, true,
                                         std::make_shared<DolbyProfile>(reader, *preface));
     mElementReader =
-        storage.elementReader(track->trackNumber()->value(), 0, -1, Templates::Rational<int32_t>(*picture->editRate()));
+        storage.elementReader(GetTrackName(*track), 0, -1, Templates::Rational<int32_t>(*picture->editRate()));
     return mElementReader != nullptr;
 }
 

@@ -22,10 +22,10 @@ bool VBIPacketReader::Initialize(MediaFileDescriptor& file) {
     const auto* const track = container ? MXFUtils::FindDataTrack(container->linkedPackage()) : nullptr;
     const auto picture = file.GetPictureTrack();
     const auto reader = file.GetReader();
-    if (!track || !track->trackNumber() || !picture || !picture->editRate() || !reader) return false;
+    if (!track || !picture || !picture->editRate() || !reader) return false;
     if (!dynamic_cast<const Structural::VBIDataDescriptor*>(FindDataDescriptor(container))) return false;
     mElementReader = ContentStorageReader(reader, *container, true, true, nullptr)
-                         .elementReader(track->trackNumber()->value(), 0, -1, Rate(*picture->editRate()));
+                         .elementReader(GetTrackName(*track), 0, -1, Rate(*picture->editRate()));
     return mElementReader != nullptr;
 }
 
