@@ -1,11 +1,12 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 namespace Zarquin {
 
-/** The path or, when nothing is there, the one with its extension in the other letter case: cameras and the systems
- * that write sidecars do not tell the cases apart. Empty when neither exists. */
-std::u16string FindExistingFile(const std::u16string& path);
+/** The file or folder `start` + `ending`, or the one whose ending is all in upper or lower case: cameras and the
+ * systems that write sidecars do not tell the cases apart. Empty when there is none. */
+std::u16string FindExistingFile(std::u16string_view start, std::u16string_view ending);
 
 } // namespace Zarquin

@@ -34,6 +34,8 @@ public:
      *  position unchanged, when none does. */
     std::shared_ptr<MediaSegment> GetSegmentForAudioPosition(int64_t& samplePosition) const;
 
+    /// Edit units of one segment. A clip of one file must have been described.
+    int64_t GetLength(const MediaSegment& segment) const;
     /// Files of the first segment.
     int32_t GetFileCount() const;
     void CloseFiles();

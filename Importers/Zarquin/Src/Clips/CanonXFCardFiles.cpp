@@ -80,11 +80,12 @@ int32_t CopyCardClip(const std::u16string& source, const std::u16string& destina
 }
 
 int32_t CopyWithSidecar(const std::u16string& source, const std::u16string& destination) {
-    const auto getSidecar = [](const std::u16string& path) {
-        return PathUtils::MakeFullPath({}, PathUtils::GetFullDirectoryPart(path), PathUtils::GetFilePart(path), u"xmp");
+    const auto withoutExtension = [](const std::u16string& path) {
+        return PathUtils::GetFullDirectoryPart(path) + PathUtils::GetFilePart(path);
     };
     const int32_t result = HSX::File::Copy(source, destination);
-    if (result >= 0) HSX::File::Copy(FindExistingFile(getSidecar(source)), getSidecar(destination)); // most have none
+    const std::u16string sidecar = FindExistingFile(withoutExtension(source), u".xmp");
+    if (result >= 0 && !sidecar.empty()) HSX::File::Copy(sidecar, withoutExtension(destination) + u".xmp");
     return result;
 }
 

@@ -59,7 +59,7 @@ bool ReadBlock(HSX::File& file, std::span<uint8_t> bytes) {
 /// Appends one more file of the clip. False when it is not there.
 bool AppendSegment(ParentMediaContainer& container, const std::u16string& folder, const std::u16string& name,
                    uint32_t duration, int64_t& start) {
-    const std::u16string path = FindExistingFile(folder + name + u".MXF");
+    const std::u16string path = FindExistingFile(folder + name, u".MXF");
     if (path.empty()) return false;
     container.mSegments.push_back(std::make_shared<MediaSegment>(path, start, duration));
     start += duration;
@@ -83,7 +83,7 @@ bool CanonXFSpanDetector::DetectByClipInformation(const std::u16string& path, Pa
     const std::u16string folder = PathUtils::GetDirectoryPart(path);
     const std::u16string clip = PathUtils::GetFilePart(path).substr(0, kClipNameLength);
     HSX::File file;
-    if (file.Open(FindExistingFile(folder + clip + u".CIF"), HSX::kFileAccessRead, false) < 0) return false;
+    if (file.Open(FindExistingFile(folder + clip, u".CIF"), HSX::kFileAccessRead, false) < 0) return false;
 
     std::array<uint8_t, kInformationSize> information;
     ReadBlock(file, information);

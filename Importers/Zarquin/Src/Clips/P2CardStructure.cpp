@@ -27,26 +27,21 @@ constexpr const char16_t* kOptionalFolder = u"VOICE";
 const std::u16string kContentsInPath =
     PathUtils::kPathSeparator + std::u16string(kContents) + PathUtils::kPathSeparator;
 
-/// Where a file of the clip lies whose usual place is a certain folder of the card.
+/// Where a file of the clip lies whose usual place is a certain folder of the card. `ending` is what follows the name.
 std::u16string FindPlace(const std::u16string& mediaPath, P2Place place, const char16_t* cardFolder,
-                         const std::u16string& fileName) {
+                         const std::u16string& name, const std::u16string& ending) {
     const std::u16string mediaFolder = PathUtils::GetFullDirectoryPart(mediaPath);
-    const std::u16string besideMedia = mediaFolder + fileName;
     if (place == P2Place::existing) {
-        const std::u16string onCard = JoinPath(JoinPath(PathUtils::GetParentFolder(mediaFolder), cardFolder), fileName);
-        for (const std::u16string& path : {besideMedia, onCard})
-            if (const std::u16string existing = FindExistingFile(path); !existing.empty()) return existing;
-        return onCard;
+        const std::u16string onCard = JoinPath(JoinPath(PathUtils::GetParentFolder(mediaFolder), cardFolder), name);
+        for (const std::u16string& start : {mediaFolder + name, onCard})
+            if (const std::u16string existing = FindExistingFile(start, ending); !existing.empty()) return existing;
+        return onCard + ending;
     }
     const std::u16string contents = GetP2ContentsFolder(mediaPath);
-    if (place == P2Place::sameFolder || contents.empty()) return besideMedia;
+    if (place == P2Place::sameFolder || contents.empty()) return mediaFolder + name + ending;
     const std::u16string folder = JoinPath(contents, cardFolder);
     FileUtils::EnsureDirectoryExists(folder);
-    return JoinPath(folder, fileName);
-}
-
-std::u16string GetNameWith(const std::u16string& mediaPath, const std::u16string& extension) {
-    return PathUtils::MakeFullPath({}, {}, PathUtils::GetFilePart(mediaPath), extension);
+    return JoinPath(folder, name) + ending;
 }
 
 P2Cache<std::vector<std::u16string>>& P2FolderCache() {
@@ -80,18 +75,17 @@ std::u16string RebaseP2Path(const std::u16string& path, const std::u16string& ca
 }
 
 std::u16string MakeP2ClipFilePath(const std::u16string& mediaPath, P2Place place, const std::u16string& extension) {
-    return FindPlace(mediaPath, place, u"CLIP", GetNameWith(mediaPath, extension));
+    return FindPlace(mediaPath, place, u"CLIP", PathUtils::GetFilePart(mediaPath), u"." + extension);
 }
 
 std::u16string MakeP2IconPath(const std::u16string& mediaPath, P2Place place) {
-    return FindPlace(mediaPath, place, u"ICON", GetNameWith(mediaPath, u"BMP"));
+    return FindPlace(mediaPath, place, u"ICON", PathUtils::GetFilePart(mediaPath), u".BMP");
 }
 
 std::u16string MakeP2AudioPath(const std::u16string& mediaPath, uint32_t channel, P2Place place) {
-    const std::u16string fullName = PathUtils::GetFullFilePart(mediaPath);
-    const size_t nameLength = PathUtils::GetFilePart(mediaPath).size();
-    const std::u16string number = zelcore::string::NumberToString(channel, 2, 0);
-    return FindPlace(mediaPath, place, u"AUDIO", fullName.substr(0, nameLength) + number + fullName.substr(nameLength));
+    const std::u16string name = PathUtils::GetFilePart(mediaPath);
+    return FindPlace(mediaPath, place, u"AUDIO", name + zelcore::string::NumberToString(channel, 2, 0),
+                     PathUtils::GetFullFilePart(mediaPath).substr(name.size()));
 }
 
 std::u16string MakeP2VideoPath(const host::FileCopyRequest& request) {

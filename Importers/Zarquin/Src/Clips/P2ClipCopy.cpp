@@ -137,8 +137,7 @@ int32_t CopyP2Clip(host::CopyRecord& request, const ParentMediaContainer& contai
     std::vector<P2CopiedClip> clips;
     completedDuration = 0;
     for (const auto& segment : container.mSegments) {
-        const bool isSingle = container.mSegments.size() == 1;
-        currentDuration = isSingle ? segment->GetVideoFileDescriptor()->mVideoFormat->mDuration : segment->mDuration;
+        currentDuration = container.GetLength(*segment);
         clips.push_back(ChooseDestination(segment->mPath, destination, isRenamed, kinds->IsAudioOnly()));
         const int32_t result = CopyClip(clips.back(), kinds->IsAudioOnly(), progress, request);
         completedDuration += currentDuration;

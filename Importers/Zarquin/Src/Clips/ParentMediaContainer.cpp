@@ -91,6 +91,11 @@ std::shared_ptr<MediaSegment> ParentMediaContainer::GetSegmentForAudioPosition(i
     return mSegments.empty() ? nullptr : mSegments.front();
 }
 
+int64_t ParentMediaContainer::GetLength(const MediaSegment& segment) const {
+    const auto file = segment.GetVideoFileDescriptor();
+    return mSegments.size() == 1 && file ? file->mVideoFormat->mDuration : segment.mDuration;
+}
+
 int32_t ParentMediaContainer::GetFileCount() const { return mSegments.empty() ? 0 : mSegments.front()->GetFileCount(); }
 
 void ParentMediaContainer::CloseFiles() {

@@ -53,5 +53,6 @@ template const host::QPixCreator2Suite* GetHostSuite();
 template const host::QPixCreatorSuite* GetHostSuite();
 template const host::QPixSuite* GetHostSuite();
 template const host::RenderInvocationSuite* GetHostSuite();
+template const host::StringSuite* GetHostSuite();
 
 } // namespace Zarquin
