@@ -56,6 +56,10 @@ private:
     std::map<CodecType, std::shared_ptr<PakrillDecoderPool>> mPools;
 };
 
+bool IsMadeByDecompressor(VmPixelFormat format) {
+    return QB::IsGPUAccelerationAvailable() && std::ranges::find(kGPUFormats, format) != std::end(kGPUFormats);
+}
+
 host::QPixReference MakePicture(const FrameToDecode& frame, const DecoderStateParameters& stream) {
     PX::VideoFrameRef picture;
     PX::CreateVideoFrame(picture, QB::SDKToBEPixelFormat(frame.mPixelFormat), frame.mSize.width, frame.mSize.height,
@@ -108,6 +112,8 @@ private:
     /// Opens it for this stream.
     void ConfigureDecompressor(PakrillDecoderPool::Decompressor& decompressor) const;
     std::vector<uint8_t> MakeCodecParams() const;
+    static bool DecodeNow(QPixHandle& out, DecodeFrameContext& context, std::span<const uint8_t> bytes);
+    static bool DecodeLater(const std::shared_ptr<DecodeFrameContext>& context, std::span<const uint8_t> bytes);
     bool HandThrough(QPixHandle& out, const FrameToDecode& frame) const;
     bool CopyUndecoded(const FrameToDecode& frame, const host::Picture& picture) const;
 
@@ -162,8 +168,8 @@ PakrillDecoderPool::Decompressor PrivateDecoderState::MakeDecompressor() {
 void PrivateDecoderState::ConfigureDecompressor(PakrillDecoderPool::Decompressor& decompressor) const {
     if (!decompressor.object) return;
     zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "InitializeDecompressor", mParameters.mCodec);
-    if (decompressor.object->WantsPrivateData() && mParameters.mCodecPrivateData)
-        decompressor.object->SetPrivateData(mParameters.mCodecPrivateData);
+    // Also when there are none: a shared one may still have those of another stream.
+    if (decompressor.object->WantsPrivateData()) decompressor.object->SetPrivateData(mParameters.mCodecPrivateData);
     const CodecErrorType result = decompressor.object->Open(mParameters.mWidth, mParameters.mHeight,
                                                             QB::SDKToBEPixelFormat(mParameters.mOutputPixelFormat),
                                                             MakeCodecParams(), mParameters.mProperties);
@@ -191,14 +197,16 @@ std::vector<uint8_t> PrivateDecoderState::MakeCodecParams() const {
 
 /// What a decode needs until its end, which may come on another thread.
 struct PrivateDecoderState::DecodeFrameContext {
-    DecodeFrameContext(const FrameToDecode& frame, const DecoderStateParameters& stream, uint32_t importerID)
+    DecodeFrameContext(const FrameToDecode& frame, const DecoderStateParameters& stream, uint32_t importerID,
+                       std::shared_ptr<TemporaryDecoderBorrower> borrower)
         : mFrame(frame.mFrame),
           mTicks(frame.mFrame * stream.mTicksPerFrame),
           mFormat{static_cast<uint32_t>(frame.mSize.width), static_cast<uint32_t>(frame.mSize.height),
                   frame.mPixelFormat},
           mSettings(frame.mSettings),
           mConversion(frame.mKeepHDR ? HDRConversion::none : stream.mHDRConversion),
-          mHostFrames(importerID, frame.mSettings.mData, frame.mColorSpace) {
+          mHostFrames(importerID, frame.mSettings.mData, frame.mColorSpace),
+          mBorrower(std::move(borrower)) {
         if (const auto& data = mSettings.mData) {
             mBlock.mData = data->GetData();
             mBlock.mDataSize = static_cast<uint32_t>(data->GetSize());
@@ -231,10 +239,10 @@ struct PrivateDecoderState::DecodeFrameContext {
     const LifetimeManagedPerFrameSettings mSettings;
     const HDRConversion mConversion;
     const Importer::HostFrames mHostFrames;
+    const std::shared_ptr<TemporaryDecoderBorrower> mBorrower;
     DecoderFrameBlock mBlock{}; ///< points into the settings
     std::unique_ptr<zelcore::utility::Timer> mTimer;
     host::QPixReference mPicture; ///< empty when the decompressor makes it
-    std::shared_ptr<TemporaryDecoderBorrower> mBorrower;
 };
 
 bool PrivateDecoderState::DecodeFrame(QPixHandle& out, const FrameToDecode& frame, bool passThrough, bool asynchronous,
@@ -245,40 +253,43 @@ bool PrivateDecoderState::DecodeFrame(QPixHandle& out, const FrameToDecode& fram
     if (wanted.mColorSpace == VmSDKGuid()) wanted.mColorSpace = QB::kRec709SDKColorSpaceID;
     if (passThrough) return HandThrough(out, wanted);
 
-    const auto self = std::static_pointer_cast<PrivateDecoderState>(SharedAs());
-    auto context = std::make_shared<DecodeFrameContext>(wanted, mParameters, mImporterID);
-    context->mBorrower = std::make_shared<TemporaryDecoderBorrower>(self, waitKey);
-    DecompressorBase* decompressor = context->mBorrower->Get();
-    if (!decompressor) return true;
-
-    const bool isMadeByDecoder = QB::IsGPUAccelerationAvailable() &&
-                                 std::ranges::find(kGPUFormats, wanted.mPixelFormat) != std::end(kGPUFormats);
-    if (!isMadeByDecoder) {
+    const auto borrower =
+        std::make_shared<TemporaryDecoderBorrower>(std::static_pointer_cast<PrivateDecoderState>(SharedAs()), waitKey);
+    if (!borrower->Get()) return true;
+    const auto context = std::make_shared<DecodeFrameContext>(wanted, mParameters, mImporterID, borrower);
+    if (!IsMadeByDecompressor(wanted.mPixelFormat)) {
         context->mPicture = MakePicture(wanted, mParameters);
         if (!context->mPicture) return false;
     }
+    return asynchronous ? DecodeLater(context, wanted.mBytes) : DecodeNow(out, *context, wanted.mBytes);
+}
 
-    const zelmediatypes::PixelFormat format = QB::SDKToBEPixelFormat(wanted.mPixelFormat);
-    QPixHandle picture = context->mPicture.get();
-    if (!asynchronous) {
-        const CodecErrorType result = Run([&] {
-            return decompressor->Decode(wanted.mBytes.data(), wanted.mBytes.size(), context->mFormat.width,
-                                        context->mFormat.height, format, &picture, &context->mBlock);
-        });
-        if (result != kCodecNoError) return false;
-        context->Finish(picture, isMadeByDecoder);
-        context->mPicture.release();
-        out = picture;
-        return true;
-    }
-    const auto finish = [context](CodecErrorType error, QPixHandle decoded) {
-        // The decompressor's own pictures belong to us, and those that we gave it do anyway.
-        if (!context->mPicture) context->mPicture.reset(decoded);
-        context->Finish(error == kCodecNoError ? decoded : nullptr, true);
-    };
+bool PrivateDecoderState::DecodeNow(QPixHandle& out, DecodeFrameContext& context, std::span<const uint8_t> bytes) {
+    QPixHandle picture = context.mPicture.get();
     const CodecErrorType result = Run([&] {
-        return decompressor->DecodeAsync(finish, wanted.mBytes.data(), wanted.mBytes.size(), context->mFormat.width,
-                                         context->mFormat.height, format, &picture, &context->mBlock);
+        return context.mBorrower->Get()->Decode(
+            bytes.data(), bytes.size(), context.mFormat.width, context.mFormat.height,
+            QB::SDKToBEPixelFormat(context.mFormat.pixelFormat), &picture, &context.mBlock);
+    });
+    if (result != kCodecNoError) return false;
+    context.Finish(picture, !context.mPicture);
+    context.mPicture.release();
+    out = picture;
+    return true;
+}
+
+bool PrivateDecoderState::DecodeLater(const std::shared_ptr<DecodeFrameContext>& context,
+                                      std::span<const uint8_t> bytes) {
+    const auto finish = [context](CodecErrorType error, QPixHandle picture) {
+        // The decompressor's own pictures belong to us, and those that we gave it do anyway.
+        if (!context->mPicture) context->mPicture.reset(picture);
+        context->Finish(error == kCodecNoError ? picture : nullptr, true);
+    };
+    QPixHandle picture = context->mPicture.get();
+    const CodecErrorType result = Run([&] {
+        return context->mBorrower->Get()->DecodeAsync(
+            finish, bytes.data(), bytes.size(), context->mFormat.width, context->mFormat.height,
+            QB::SDKToBEPixelFormat(context->mFormat.pixelFormat), &picture, &context->mBlock);
     });
     if (result != kCodecNoError) context->Finish(nullptr, false);
     return result == kCodecNoError;

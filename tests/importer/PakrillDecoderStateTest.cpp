@@ -154,6 +154,7 @@ TEST(DecoderStateThreads, AStormOfDecodesAndCancelsKeepsTheLimit) {
 
 TEST(DecoderState, StreamsOfOneCodecShareDecompressorsUntilTheyAreReleased) {
     int made = 0, opened = 0, closed = 0;
+    std::shared_ptr<zelcore::allocator::RecycledMemory> sets;
     const AddedDecompressor added(kCodec, kSoftware, [&] {
         ++made;
         auto decompressor = std::make_shared<NiceDecompressor>();
@@ -162,6 +163,8 @@ TEST(DecoderState, StreamsOfOneCodecShareDecompressorsUntilTheyAreReleased) {
             return kCodecNoError;
         });
         ON_CALL(*decompressor, Close).WillByDefault([&] { ++closed; });
+        ON_CALL(*decompressor, WantsPrivateData).WillByDefault(testing::Return(true));
+        ON_CALL(*decompressor, SetPrivateData).WillByDefault(testing::SaveArg<0>(&sets));
         return decompressor;
     });
     DecoderStateParameters stream = MakeStream();
@@ -171,11 +174,15 @@ TEST(DecoderState, StreamsOfOneCodecShareDecompressorsUntilTheyAreReleased) {
         state.DecodeFrame(picture, MakeFrame(), false);
         EXPECT_TRUE(host::QPixReference(picture));
     };
-    auto first = DecoderState::Create(stream, kImporter), second = DecoderState::Create(stream, kImporter + 1);
+    auto second = DecoderState::Create(stream, kImporter + 1);
+    stream.mCodecPrivateData = zelcore::allocator::RecycledMemory::Create(4);
+    auto first = DecoderState::Create(stream, kImporter);
     decode(*first);
     decode(*first);
     EXPECT_EQ(opened, 1);
+    EXPECT_EQ(sets, stream.mCodecPrivateData);
     decode(*second);
+    EXPECT_FALSE(sets);   // the other stream has none
     EXPECT_EQ(opened, 2); // for the other stream
     EXPECT_EQ(made, 1);
 
