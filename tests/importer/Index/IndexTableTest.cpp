@@ -1,10 +1,12 @@
 #include "Index/IndexTable.h"
 
+#include "FileModel/CustomReader.h"
 #include "FileModel/PartitionScanner.h"
 #include "LongGOP.h"
 #include "mxf/Exceptions.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
+#include "zelcore/Debug.h"
 
 #include <gtest/gtest.h>
 
@@ -254,6 +256,69 @@ TEST(IndexTable, EntriesOfFieldsBecomeEntriesOfFrames) {
     fields.duration *= 2;
     WriteIndex(path, {fields});
     EXPECT_EQ(MakeTable(path)->GetIndexEntryForPosition(3).streamOffset(), 1000u);
+}
+
+TEST(IndexTable, FindsSoundByTheNumberOfItsElement) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    constexpr int kEditUnits = 20, kSamples = 1920; // 48,000 a second at 25 frames
+    std::vector<SoundTrack> tracks(2);
+    tracks[1].samples = Bytes(2 * kSamples * kEditUnits, 0x77);
+    WriteOP1a(path, MakePictures(std::string(kEditUnits, 'I')), tracks, {.editUnitsPerPartition = 6});
+    const auto table = MakeTable(path);
+    const auto reader = std::make_shared<Zarquin::CustomReader>(
+        std::make_shared<MSDK::Pro::DataIO::File::FileDataSource>(path), nullptr);
+    for (int editUnit = 0; editUnit < kEditUnits; ++editUnit) {
+        const auto readSample = [&](uint32_t element) {
+            const auto packet = table->GetAudioPacket(reader, editUnit, element);
+            const auto bytes = packet ? MSDK::Pro::DataIO::readBytes(packet->value(), 2) : Bytes(2);
+            return bytes[1] << 8 | bytes[0];
+        };
+        EXPECT_EQ(readSample(0), kSamples * editUnit);
+        EXPECT_EQ(readSample(1), 0x7777);
+        EXPECT_EQ(table->GetAudioPacket(reader, editUnit, 2), nullptr);
+        EXPECT_EQ(table->GetAudioPacket(reader, editUnit, 256), nullptr);
+    }
+    EXPECT_EQ(table->GetAudioPacket(reader, kEditUnits, 0), nullptr);
+}
+
+TEST(IndexTable, MendsTheLastEntryOfSomeWriters) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    const std::vector<IndexEntry> wrong = {{0, 0, kI}, {0, 0, kI}}, right = {{0, 0, kI}, {0, -1, kP}};
+    WriteIndex(path, {{.duration = 2, .entries = wrong}, {.start = 2, .duration = 2, .entries = right}});
+    IndexTable table(HSX::FromSystemPath(path), nullptr, kBodySID, 0, true, false);
+    table.Refresh();
+    const int offsets[] = {0, 1, 0, 0};
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(table.GetIndexEntryForPosition(i).temporalOffset(), offsets[i]) << i;
+}
+
+TEST(IndexTable, IsDumpedOnRequest) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    WriteIndex(path, {{.start = 0,
+                       .duration = 2,
+                       .deltas = {{-1, 0, 0}},
+                       .entries = {{0, 0, kI, 0x1000, {600}}, {0, -1, kP, 0x2000, {700}}}}});
+    std::vector<std::string> lines;
+    zelcore::debug::SetTraceSink(
+        [&](const char*, int, std::string_view text) { lines.emplace_back(text.substr(0, text.find('\r'))); });
+    zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 1);
+    zelcore::debug::DebugDatabase::Instance().SetEntry("MXFDumpFullTableToConsole", "true");
+    MakeTable(path);
+    zelcore::debug::DebugDatabase::Instance().RemoveEntry("MXFDumpFullTableToConsole");
+    zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 0);
+    zelcore::debug::SetTraceSink({});
+    const std::string expected[] = {
+        "\tPos:Slice -1:0 Offset 0",
+        "\tStorageFrame: 0 PresentationFrame: 0 TemporalOffset: 0 KeyFrame: 0(sf) Flags: 0xc0 Offset: 0x1000 (I)",
+        "\t\tSliceOffsets: 0x00000258 ",
+        "\tStorageFrame: 1 PresentationFrame: 1 TemporalOffset: 0 KeyFrame: 0(sf) Flags: 0x22 Offset: 0x2000 (P)",
+        "\t\tSliceOffsets: 0x000002bc ",
+    };
+    ASSERT_GE(lines.size(), std::size(expected));
+    EXPECT_TRUE(std::ranges::equal(std::span(lines).last(std::size(expected)), expected))
+        << testing::PrintToString(lines);
 }
 
 TEST(IndexTable, MeasuresGOPsAndEditUnits) {

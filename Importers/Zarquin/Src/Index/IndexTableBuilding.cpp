@@ -101,6 +101,7 @@ void IndexTable::BuildIndexTable(CustomReader& reader) {
     ZEL_PROFILE("Zarquin::IndexTable::BuildIndexTable", kProfilingVolume);
     mSDKIndexTable.Set(ReadSegments(reader));
     if (mIndexWalkStalled) return;
+    UpdateDuration();
     SaveIndexTable();
     if (GetDebugDatabaseFlag(zelcore::debug::DebugDatabase::Instance(), "MXFDumpFullTableToConsole", false)) {
         if (reader.rip()) DumpRandomIndexPack(*reader.rip());

@@ -107,6 +107,7 @@ std::optional<IndexTable::CacheKeys> IndexTable::GetCacheKeys() const {
 }
 
 void IndexTable::SaveIndexTable() {
+    zelcore::threads::ScopedLock lock(mMutex);
     const auto table = mSDKIndexTable.Get();
     const bool isWhole = table && !mSpeculative && !mReadFailed && !mIndexWalkStalled;
     char16_t folder[kPathCapacity];
@@ -117,7 +118,6 @@ void IndexTable::SaveIndexTable() {
     const std::u16string path = FileUtils::AddTrailingSlash(folder) + HSX::PathUtils::GetFilePart(mFilePath) + u"_" +
                                 guid.AsString() + kExtension;
 
-    zelcore::threads::ScopedLock lock(mMutex);
     const std::string record = GetCacheStateJSONText({.mOffsetInShot = mOffsetInShot,
                                                       .mDuration = GetDuration(),
                                                       .mIndexTableTotalEntryCount = mIndexTableTotalEntryCount,

@@ -46,7 +46,7 @@ void IndexTable::DumpFullTable(CustomReader& reader) {
 }
 
 void IndexTable::DumpSegment(int32_t entryNumber, uint64_t keyOffset, const Segment& segment) {
-    const auto write = [](const std::string& line) { zelcore::debug::Trace(kTraceCategory, 1, line); };
+    const auto write = [](const std::string& line) { ZEL_TRACE(kTraceCategory, 1, line); };
     const SegmentEntries entries(segment);
     const auto start = static_cast<int>(entries.GetStart());
     write(
