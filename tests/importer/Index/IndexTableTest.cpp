@@ -148,6 +148,29 @@ TEST(IndexTable, GrowsWithItsFile) {
         EXPECT_EQ(table->GetDuration(), shown);
         ExpectAgreement(*table, clip, path, shown);
     }
+    std::filesystem::resize_file(path, 0);
+    table->Refresh();
+    EXPECT_EQ(table->GetDuration(), std::ssize(pictures));
+}
+
+TEST(IndexTable, GrowsWithAFileThatKeepsItsIndexApart) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "growing.mxf";
+    const auto pictures = MakePictures("IBBPBBPBBP IBBPBBPBBP IBBPBBPBBP IBBPBBPBBP");
+    OP1aWriter writer(path, {}, {.index = IndexPlace::none});
+    const auto scanner = std::make_shared<PartitionScanner>(HSX::FromSystemPath(path));
+    IndexTable table(HSX::FromSystemPath(path), scanner, kBodySID, 0, false, true);
+    for (uint32_t written = 0; written < pictures.size(); written += 10) {
+        writer.Append(std::span(pictures).subspan(written, 10));
+        writer.File().StartPartition({.indexSID = 129});
+        writer.File().WriteIndex(writer.Index(written, 10));
+        writer.File().StartPartition({.bodySID = kBodySID});
+        scanner->GenerateRIP(UINT64_MAX);
+        table.Refresh();
+        EXPECT_FALSE(table.WasBuiltSpeculatively());
+        EXPECT_EQ(table.GetDuration(), written + 10);
+        ExpectAgreement(table, LongGOP(pictures), path, written + 10);
+    }
 }
 
 TEST(IndexTable, FindsEssenceWhoseWriterHasNotSaidWhereItBegins) {

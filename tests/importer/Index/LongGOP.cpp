@@ -84,6 +84,12 @@ void ExpectAgreement(Zarquin::IndexTable& table, const LongGOP& clip, const std:
         EXPECT_EQ(table.GetDisplayPosition(stored), position);
         EXPECT_EQ(table.GetKeyFrameForPosition(position, false, false), clip.GetKeyFrame(display));
 
+        if (stored + 6 <= count) {
+            int64_t earliest = INT64_MAX;
+            for (int64_t i = 0; i < 6; ++i) earliest = std::min(earliest, clip.stored[stored + i].display);
+            EXPECT_EQ(table.GetEarliestPresentationFrame(stored), earliest + offsetInShot);
+        }
+
         const int64_t next = clip.GetNextIFrame(display);
         int64_t iFrame = -1;
         if (next < count) {

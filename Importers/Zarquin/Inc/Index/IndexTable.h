@@ -102,7 +102,7 @@ public:
     // ---- The file
 
     /** Reads what the file's index holds now, from its cache file when there is one, and leaves the file closed. Throws
-     *  IOError when the file cannot be opened. */
+     *  IOError when the file cannot be read. */
     void Refresh();
     /// Opens the table's own file again, where it stood. Throws IOError when it is gone.
     void ReopenFile();
@@ -147,6 +147,8 @@ private:
     void BuildIndexTable(CustomReader& reader);
     /// Reads the segments of all partitions, or of as many as a speculative table needs. Null when there are none.
     std::shared_ptr<SegmentTable> ReadSegments(CustomReader& reader);
+    /// Of partitions that a growing file got since then.
+    void ReadNewSegments();
     // These add to the table, which they make for the first segment, and answer the last one, which it owns, or null.
     const Segment* ReadSegmentsOfPartition(CustomReader& reader, uint64_t partitionOffset,
                                            std::shared_ptr<SegmentTable>& table);
@@ -203,7 +205,7 @@ private:
 
     /// Empty until the file was found to have segments. Replaced as a whole: hold a copy while working with it.
     SharedSlot<SegmentTable> mSDKIndexTable;
-    std::set<uint64_t> mSearchedPartitions;                        ///< offsets of those searched since the last Refresh
+    std::set<uint64_t> mSearchedPartitions;                        ///< offsets of those whose segments were read
     int64_t mEditUnitsPerIndexSegment = 0;                         ///< length of the first segment that has one
     std::map<MSDK::Pro::Types::UUID, uint64_t> mSegmentPartitions; ///< segment -> offset of the partition it came with
     std::optional<CacheKeys> mCacheKeys;                           ///< from before the index was read

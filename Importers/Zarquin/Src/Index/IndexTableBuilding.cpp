@@ -12,6 +12,8 @@
 #include "zelcore/Profiler.h"
 #include "zelcore/Threads.h"
 
+#include <iterator>
+
 namespace Zarquin {
 
 using namespace MSDK::Pro;
@@ -74,9 +76,10 @@ void IndexTable::Refresh() {
         auto pack = mPartitionScanner->BuildRandomIndexPack();
         mReader->loadRIP(pack);
     }
-    // What a growing file lacked may be there now.
-    mSearchedPartitions.clear();
-    if (!mSDKIndexTable || mReadFailed) BuildIndexTable(*mReader);
+    if (!mSDKIndexTable || mReadFailed)
+        BuildIndexTable(*mReader);
+    else if (mPartitionScanner && !mSpeculative)
+        ReadNewSegments();
     UpdateDuration();
     if (!mSavedToCache) SaveIndexTable();
     CloseFile();
@@ -97,7 +100,12 @@ void IndexTable::BuildIndexTable(CustomReader& reader) {
     // Before the index is read: that of a file which changes meanwhile must not be found for the changed one.
     mCacheKeys = GetCacheKeys();
     mReadFailed = false;
-    if (!mSpeculative && LoadIndexTable()) return;
+    if (!mSpeculative && LoadIndexTable()) {
+        // It holds what these partitions have.
+        if (reader.rip())
+            for (const auto& [offset, bodySID] : reader.rip()->offsetIndexedMap()) mSearchedPartitions.insert(offset);
+        return;
+    }
     ZEL_PROFILE("Zarquin::IndexTable::BuildIndexTable", kProfilingVolume);
     mSDKIndexTable.Set(ReadSegments(reader));
     if (mIndexWalkStalled) return;
@@ -133,6 +141,13 @@ std::shared_ptr<IndexTable::SegmentTable> IndexTable::ReadSegments(CustomReader&
     return table;
 }
 
+void IndexTable::ReadNewSegments() {
+    auto table = mSDKIndexTable.Get();
+    if (!mReader->rip()) return;
+    for (const auto& [offset, bodySID] : mReader->rip()->offsetIndexedMap())
+        if (!mSearchedPartitions.contains(offset)) ReadSegmentsOfPartition(*mReader, offset, table);
+}
+
 const IndexTable::Segment* IndexTable::ReadSegmentsOfPartition(CustomReader& reader, uint64_t partitionOffset,
                                                                std::shared_ptr<SegmentTable>& table) {
     const Segment* last = nullptr;
@@ -143,7 +158,9 @@ const IndexTable::Segment* IndexTable::ReadSegmentsOfPartition(CustomReader& rea
         if (segments.IsUnlisted()) mHasIndexThatMOGCannotRead = true;
         if (segments.IsStalled()) mIndexWalkStalled = true;
     }
-    mSearchedPartitions.insert(partitionOffset);
+    // The last partition of a growing file may still get its index.
+    const bool isLastOne = reader.rip() && std::prev(reader.rip()->offsetIndexedEnd())->first == partitionOffset;
+    if (last || !isLastOne) mSearchedPartitions.insert(partitionOffset);
     return last;
 }
 

@@ -29,7 +29,7 @@ char GetFrameType(uint8_t flags) { return "IbPB"[flags >> 4 & 3]; }
 } // namespace
 
 void IndexTable::DumpFullTable(CustomReader& reader) {
-    int64_t entry = 0;
+    uint64_t entry = 0; // damaged files give any numbers
     const auto dump = [&](uint64_t keyOffset, const Segment& segment) {
         DumpSegment(static_cast<int32_t>(entry), keyOffset, segment);
         const SegmentEntries entries(segment);
