@@ -2,10 +2,12 @@
 
 #include "Brastel/MainConceptDecoder.h"
 #include "Plexon/VideoFrames.h"
+#include "mxf/EssenceReaders.h"
 
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <string>
 
 namespace Zarquin {
 
@@ -20,6 +22,13 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
                                                              const MediaFileDescriptor& file, uint32_t poolKey,
                                                              bool decodeToFullRange);
 
+/// What the reader tells of an edit unit, for traces.
+std::string DescribeEditUnit(const MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit& unit);
+
+/// Puts an edit unit behind those in the buffer. kNoError, or kOperationFailed or kLibraryException with the buffer
+/// unchanged.
+int32_t AppendEditUnit(MSDK::Pro::KLV::Packet& packet, SegmentedMemoryBuffer& buffer);
+
 /// A picture in the clip's own pixel format, its content undefined; empty when there is none of that size.
 PX::VideoFrameRef MakeVideoFrame(const EssenceDescriptor& essence, int32_t width, int32_t height);
 
@@ -28,6 +37,10 @@ PX::VideoFrameRef MakeVideoFrame(const EssenceDescriptor& essence, int32_t width
  * tells the decoder to write, once its destination is set. */
 host::QPixReference TransferPicture(const EssenceDescriptor& essence, MainConceptDecoder& decoder, int32_t width,
                                     int32_t height, int32_t bufferHeight, const std::function<bool()>& write);
+
+/// A picture of one colour, 0xAARRGGBB, which stands for a frame that cannot be had; null when there is none of that
+/// size.
+host::QPixReference MakeFilledPicture(const EssenceDescriptor& essence, int32_t width, int32_t height, uint32_t color);
 
 /** Tells the host's user that a frame is missing, with its timecode. `text` is a localised text with its key; "@0" to
  *  "@3" in it are the frame, its time, the file and `substitute`. Nothing happens for clips without a timecode. */

@@ -1,5 +1,6 @@
 #include "Decoding/GOPFrameTransfer.h"
 
+#include "Brastel/SegmentedMemoryBuffer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
@@ -7,6 +8,8 @@
 #include "Module/HostSuiteCache.h"
 #include "Quorbit/Quorbit.h"
 #include "Sorvane/Sorvane.h"
+#include "host/ResultCodes.h"
+#include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Strings.h"
@@ -15,7 +18,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <new>
+#include <sstream>
 #include <type_traits>
 
 namespace Zarquin {
@@ -175,6 +180,31 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
     return decoder;
 }
 
+std::string DescribeEditUnit(const MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit& unit) {
+    std::ostringstream text;
+    text << "Edit Unit from start: " << unit.editUnitFromStart << ", temporal reference: " << unit.temporalReference
+         << ", keyframe offset: " << int{unit.keyFrameOffset} << ", temporal offset: " << int{unit.temporalOffset}
+         << ", flags: " << std::hex << int{unit.flags} << std::dec << ", preload: " << unit.preload
+         << ", preEditUnits: " << unit.preEditUnits << ", postEditUnits: " << unit.postEditUnits
+         << ", closed GOP: " << unit.closedGOP;
+    return text.str();
+}
+
+int32_t AppendEditUnit(MSDK::Pro::KLV::Packet& packet, SegmentedMemoryBuffer& buffer) {
+    const uint64_t length = packet.length();
+    const bool fits = length <= std::numeric_limits<int32_t>::max();
+    uint8_t* bytes = fits ? buffer.Allocate(static_cast<int32_t>(length)) : nullptr;
+    if (!bytes) return host::kOperationFailed;
+    try {
+        packet.value().readValue(bytes, length);
+        return host::kNoError;
+    } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
+        ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during ReadGOP(): " << exception.what());
+        buffer.TakeBackLast();
+        return host::kLibraryException;
+    }
+}
+
 PX::VideoFrameRef MakeVideoFrame(const EssenceDescriptor& essence, int32_t width, int32_t height) {
     return MakeFrame(essence, width, height, height);
 }
@@ -196,6 +226,15 @@ host::QPixReference TransferPicture(const EssenceDescriptor& essence, MainConcep
     if (!write()) return nullptr;
     return host::QPixReference(
         PX::NewQPixFromVideoFrame(bufferHeight == height ? frame : CutOff(essence, frame, width, height)));
+}
+
+host::QPixReference MakeFilledPicture(const EssenceDescriptor& essence, int32_t width, int32_t height, uint32_t color) {
+    const PX::VideoFrameRef frame = MakeVideoFrame(essence, width, height);
+    const auto pixels = frame.Query<PX::IVideoFrame2DPixelMemoryAccess>();
+    if (!pixels) return nullptr;
+    SV_FillWithColor(pixels->GetPixels(), pixels->GetRowBytes(), width, height,
+                     SV_ZELPixelFormatToSVPixelFormat(frame->GetPixelFormat()), &color, 12);
+    return host::QPixReference(PX::NewQPixFromVideoFrame(frame));
 }
 
 void ReportMissingFrame(MediaFileDescriptor& file, int64_t frame, int64_t substitute, const char* text) {
