@@ -89,5 +89,16 @@ TEST(EssenceDescriptorSupport, AnswersComeFromTheVideoFile) {
     EXPECT_TRUE(support.SetStoredOption(7));
     EXPECT_EQ(support.ReadDataTrackPacket(0), nullptr);
     EXPECT_FALSE(support.IsGrowing());
+    EXPECT_FALSE(support.IsHLG());
+    bool pq = true;
+    float primaries[6] = {7}, whitePoint[2] = {7};
+    EXPECT_FALSE(support.GetHDRMasteringData(pq, primaries, whitePoint));
+    EXPECT_TRUE(!pq && primaries[0] == 7 && whitePoint[0] == 7);
+    EXPECT_FALSE(support.LocateGlobalHDRData());
+    std::string set;
+    EXPECT_FALSE(support.ReadSonyRawMetadataSet(set));
+    uint32_t code = 7;
+    EXPECT_FALSE(support.LocateSonyRawColorMetadata(code));
+    EXPECT_FALSE(support.CreateArriMxfClipReader());
     EXPECT_FALSE(support.HasDolbyMetadata(clip->mSegments.front()->mVideoFile->GetPartitionMetadata()));
 }
