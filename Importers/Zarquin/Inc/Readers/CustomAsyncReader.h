@@ -73,9 +73,10 @@ public:
 private:
     /// The sound of the next edit units, each from its first sound element on. None when a read failed.
     std::optional<std::vector<FileBytes>> ReadEditUnits(uint64_t count);
-    /// Interleaves at most `limit` sample frames of one edit unit behind the first `skip`. Answers how many it has.
-    uint64_t CopyEditUnit(const FileBytes& read, uint32_t blockSize, uint64_t skip, uint64_t limit,
-                          uint8_t* destination) const;
+    /** Interleaves at most `limit` sample frames of one edit unit behind the first `skip`, which then counts those that
+     *  remain to be skipped. Answers how many it copied; none behind the end of the essence. */
+    std::optional<uint32_t> CopyEditUnit(const FileBytes& read, uint32_t blockSize, uint64_t& skip, uint32_t limit,
+                                         uint8_t* destination) const;
 };
 
 } // namespace Zarquin

@@ -126,49 +126,51 @@ std::optional<std::vector<FileBytes>> CustomAsyncAudioReader::ReadEditUnits(uint
     return reads.Wait();
 }
 
-uint64_t CustomAsyncAudioReader::CopyEditUnit(const FileBytes& read, uint32_t blockSize, uint64_t skip, uint64_t limit,
-                                              uint8_t* destination) const {
+std::optional<uint32_t> CustomAsyncAudioReader::CopyEditUnit(const FileBytes& read, uint32_t blockSize, uint64_t& skip,
+                                                             uint32_t limit, uint8_t* destination) const {
     std::vector<std::span<const uint8_t>> sounds;
     uint64_t length = UINT64_MAX;
     for (const Element& element : mSounds) {
         sounds.push_back(FindValue(read, read.offset + element.offset - mSounds.front().offset, element));
         length = std::min<uint64_t>(length, sounds.back().size() / blockSize);
     }
-    const uint64_t count = std::min(length - std::min(length, skip), limit);
-    for (size_t i = 0; i < sounds.size() && count > 0; ++i)
-        SV_InterleaveAudioData(&sounds[i][skip * blockSize], destination + i * blockSize, blockSize,
+    if (length == 0) return std::nullopt;
+    const uint64_t first = std::min(skip, length);
+    const uint64_t count = std::min<uint64_t>(length - first, limit);
+    for (size_t i = 0; i < sounds.size(); ++i)
+        SV_InterleaveAudioData(sounds[i].data() + first * blockSize, destination + i * blockSize, blockSize,
                                sounds.size() * blockSize, count);
-    return length;
+    skip -= first;
+    return static_cast<uint32_t>(count);
 }
 
 int32_t CustomAsyncAudioReader::FetchAudio(uint32_t sampleCount, uint32_t blockSize, uint64_t sampleOffset,
                                            uint8_t* destination, uint32_t& samplesRead) {
     ZEL_PROFILE("Zarquin::CustomAsyncAudioReader::TotalTime", 5);
     samplesRead = 0;
-    bool hasEnded = mSounds.empty() || blockSize == 0, hasFailed = false;
-    while (samplesRead < sampleCount && !hasEnded) {
+    const size_t frameSize = mSounds.size() * blockSize;
+    for (bool hasEnded = frameSize == 0; samplesRead < sampleCount && !hasEnded;) {
+        // The first edit unit tells how many are needed. When others are shorter, there is another round.
         const uint64_t editUnitLength = std::max<uint64_t>(mSounds.front().length / blockSize, 1);
         const uint64_t wanted = std::min(sampleOffset, editUnitLength) + sampleCount - samplesRead;
         const auto reads = ReadEditUnits(std::min((wanted + editUnitLength - 1) / editUnitLength, kMostReads));
         if (!reads) {
-            hasFailed = true;
             samplesRead = 0;
-            break;
+            return -1;
         }
         ZEL_PROFILE("Zarquin::CustomAsyncAudioReader::Interleaving", 8);
-        for (size_t i = 0; i < reads->size() && !hasEnded; ++i) {
-            const uint64_t missing = sampleCount - samplesRead;
-            const uint64_t length = CopyEditUnit((*reads)[i], blockSize, sampleOffset, missing,
-                                                 destination + samplesRead * mSounds.size() * blockSize);
-            hasEnded = length == 0;
-            samplesRead += std::min(length - std::min(length, sampleOffset), missing);
-            sampleOffset -= std::min(length, sampleOffset);
+        for (const FileBytes& read : *reads) {
+            const auto copied = CopyEditUnit(read, blockSize, sampleOffset, sampleCount - samplesRead,
+                                             destination + samplesRead * frameSize);
+            hasEnded = !copied;
+            if (hasEnded) break;
+            samplesRead += *copied;
         }
     }
     if (samplesRead != sampleCount)
         zelcore::debug::ReportFailedCondition(kSourceFile, __LINE__, "Zarquin::CustomAsyncAudioReader::FetchAudio",
                                               "samplesRead == inNumSamples", "");
-    return hasFailed ? -1 : 0;
+    return 0;
 }
 
 } // namespace Zarquin
