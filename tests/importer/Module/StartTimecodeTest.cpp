@@ -1,0 +1,119 @@
+#include "Module/StartTimecode.h"
+
+#include "FileModel/WideStringPair.h"
+#include "importer/support/HeaderMetadata.h"
+#include "support/TemporaryFolder.h"
+
+#include <gtest/gtest.h>
+
+using namespace Zarquin;
+using MSDK::Pro::Types::Rational;
+using mxf_testing::ClipOptions;
+using mxf_testing::Metadata;
+
+namespace {
+
+struct StartOfFile {
+    bool isFound;
+    WideStringPair start;
+};
+
+StartOfFile GetStart(const ClipOptions& options) {
+    const test_support::TemporaryFolder folder;
+    mxf_testing::WriteOP1a(folder / "clip.mxf", {mxf_testing::Bytes(100)}, {}, options);
+    StartOfFile answer{false, {u"old", u"old", 1, 1}};
+    answer.isFound = GetStartTimecode(answer.start, test_support::ReadHeaderMetadata(folder / "clip.mxf"),
+                                      options.editRate.numerator(), options.editRate.denominator());
+    return answer;
+}
+
+} // namespace
+
+TEST(StartTimecode, CountsAsItsRateDoes) {
+    struct Case {
+        Rational rate;
+        int64_t start;
+        bool isDropFrame;
+        const char16_t* text;
+    };
+    // Drop frame leaves out two numbers (four at 60) in every minute but each tenth: 108 (216) in an hour.
+    const Case cases[] = {
+        {{24000, 1001}, 86400, false, u"01:00:00:00"},
+        {{24, 1}, 86401, false, u"01:00:00:01"},
+        {{25, 1}, 90000, false, u"01:00:00:00"},
+        {{30000, 1001}, 107892, true, u"01:00:00;00"},
+        {{30000, 1001}, 1800, true, u"00:01:00;02"},
+        {{30000, 1001}, 108000, false, u"01:00:00:00"},
+        {{30, 1}, 108000, true, u"01:00:00:00"},
+        {{48, 1}, 172847, false, u"01:00:00:47"},
+        {{50, 1}, 180000, false, u"01:00:00:00"},
+        {{60000, 1001}, 215784, true, u"01:00:00;00"},
+        {{60000, 1001}, 216000, false, u"01:00:00:00"},
+        {{60, 1}, 216059, true, u"01:00:00:59"},
+        {{120, 1}, 4711, false, u"4711"},
+        {{25, 1}, 0, false, u"00:00:00:00"},
+        {{25, 1}, 24 * 90000, false, u"00:00:00:00"},
+    };
+    for (const Case& test : cases) {
+        const auto [isFound, start] =
+            GetStart({.editRate = test.rate, .startTimecode = test.start, .dropFrame = test.isDropFrame});
+        EXPECT_TRUE(isFound);
+        EXPECT_EQ(start.mTimecode, test.text) << test.rate.numerator() << ", frame " << test.start;
+        EXPECT_EQ(start.mTimecodeRateNum, static_cast<uint32_t>(test.rate.numerator()));
+        EXPECT_EQ(start.mTapeName, u"");
+    }
+    // No clock goes so far, but a damaged file may.
+    EXPECT_TRUE(GetStart({.startTimecode = INT64_MAX}).isFound);
+}
+
+TEST(StartTimecode, AClipThatStartsLaterOnItsTapeWins) {
+    const auto startAt250 = [](Metadata& metadata) { metadata["SourceClip"].Put("StartPosition", 250); };
+    EXPECT_EQ(GetStart({.adjust = startAt250}).start.mTimecode, u"00:00:10:00");
+    EXPECT_EQ(GetStart({.startTimecode = 25, .adjust = startAt250}).start.mTimecode, u"00:00:01:00");
+
+    // Without a timecode, the rate of the picture's track counts.
+    const auto removeTimecode = [](Metadata& metadata) {
+        for (uint32_t i = 0; i < 2; ++i) metadata.Get("TimecodeComponent", i).Remove("StartTimecode");
+    };
+    const auto [isFound, start] = GetStart({.editRate = {50, 1}, .adjust = [&](Metadata& metadata) {
+                                                removeTimecode(metadata);
+                                                startAt250(metadata);
+                                            }});
+    EXPECT_TRUE(isFound);
+    EXPECT_EQ(start.mTimecode, u"00:00:05:00");
+
+    const auto nothing = GetStart({.adjust = removeTimecode});
+    EXPECT_FALSE(nothing.isFound);
+    EXPECT_EQ(nothing.start.mTimecode, u"");
+
+    WideStringPair untouched{u"text", u"", 1, 1};
+    EXPECT_FALSE(GetStartTimecode(untouched, nullptr, 25, 0));
+    EXPECT_EQ(untouched.mTimecode, u"text");
+}
+
+TEST(StartTimecode, TheTapeIsThePackageWithoutEssence) {
+    const auto addTapes = [](std::vector<const char16_t*> names) {
+        return [names = std::move(names)](Metadata& metadata) {
+            metadata["SourcePackage"].Put("Name", u"File");
+            for (const char16_t* name : names)
+                metadata["ContentStorage"].Append("Packages", metadata.Add("SourcePackage").Put("Name", name));
+        };
+    };
+    EXPECT_EQ(GetStart({.adjust = addTapes({u"", u"Signature Source Mob", u"Tape 7", u"Tape 8"})}).start.mTapeName,
+              u"Tape 7");
+    EXPECT_EQ(GetStart({.adjust = addTapes({u"Signature Source Mob"})}).start.mTapeName, u"");
+}
+
+TEST(MaterialPackageName, LeavesOutWhatNoUserWrote) {
+    for (const auto& [written, name] : {std::pair(u"Interview", u"Interview"), {u"My MATERIAL package 1", u""}}) {
+        Metadata metadata;
+        const auto& package =
+            metadata.Add("MaterialPackage").Put("Name", written).Put("PackageUID", MSDK::Pro::Types::UMID32());
+        metadata.Add("Preface").Put("ContentStorage", metadata.Add("ContentStorage").Put("Packages", {&package}));
+        const auto loaded = test_support::LoadMetadata(metadata);
+        std::u16string found = u"old", uid;
+        GetMaterialPackageNameAndUID(MSDK::Pro::Metadata::Structural::findPreface(loaded), found, uid);
+        EXPECT_EQ(found, name);
+        EXPECT_EQ(uid, MSDK::Pro::Types::UMID32().toString());
+    }
+}
