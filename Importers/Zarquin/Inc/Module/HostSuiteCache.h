@@ -36,6 +36,9 @@ inline void RegisterSuiteProvider(const host::BasicSuite* provider) {
     HostSuiteCache::Instance().RegisterProvider(provider);
 }
 
+/// The provider to which the host's functions lead.
+const host::BasicSuite* GetSuiteProvider(const host::StandardParameters& parameters);
+
 /** One suite by its type, such as GetHostSuite<host::LegacySuite>(); null when the host doesn't have it.
  *  Costs a pointer read after the first success. */
 template <class Suite>

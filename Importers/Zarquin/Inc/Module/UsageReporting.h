@@ -23,6 +23,7 @@ std::string DescribeDecoder(int32_t vendor, bool isHardware);
 // Each tells the host something that was found in a file. Nothing happens when the host has no suite for it.
 
 void ReportUsageNumber(const host::BasicSuite* basicSuite, uint32_t value, const std::u16string& filePath);
+void ReportUsageDetails(const host::BasicSuite* basicSuite, const std::u16string& text, const std::u16string& filePath);
 void ReportUsageText(const host::BasicSuite* basicSuite, const std::string& text, const std::u16string& filePath);
 void ReportUsageKey(const host::BasicSuite* basicSuite, const std::string& text, const std::u16string& filePath);
 

@@ -31,6 +31,10 @@ int32_t HostSuiteCache::Acquire(const char* name, int32_t version, const void** 
     return result;
 }
 
+const host::BasicSuite* GetSuiteProvider(const host::StandardParameters& parameters) {
+    return parameters.suites->utilities->GetBasicSuite();
+}
+
 template <class Suite>
 const Suite* GetHostSuite() {
     static std::atomic<const Suite*> known{nullptr};

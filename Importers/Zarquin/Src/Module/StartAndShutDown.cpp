@@ -32,10 +32,6 @@ bool PrepareMetadata() {
     }
 }
 
-const host::BasicSuite* GetSuiteProvider(const host::StandardParameters& parameters) {
-    return parameters.suites->utilities->GetBasicSuite();
-}
-
 /// The channel of the debug monitor that shows how long frames take to decode.
 constexpr char kMonitorChannel[] = "Quelvar";
 
