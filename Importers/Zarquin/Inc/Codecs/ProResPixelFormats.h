@@ -12,6 +12,9 @@ struct ClipFrameDescriptorRecord;
 
 namespace Zarquin {
 
+/// Of those that the host decodes, which leaves out the camera's raw variants.
+bool IsProResCodec(uint32_t codec);
+
 /// The pixel formats that the ProRes decoder may be asked for instead of the clip's own; 'badf' where there is none.
 struct ProResPixelFormatSet {
     uint32_t mProResCodec = kInvalidPixelFormat; ///< the codec code, once chosen

@@ -124,6 +124,8 @@ public:
     /// Empty before InitializeIndexTable.
     std::shared_ptr<IndexTable> GetIndexTable() const { return mIndexTable.Get(); }
     void ReleaseIndexTable() { mIndexTable.Reset(); }
+    /// For another descriptor of the same file.
+    void ShareIndexTable(const MediaFileDescriptor& other) { mIndexTable.Set(other.GetIndexTable()); }
     /// Edit units of the first essence container. 0, or 5 with a duration of -1 when nothing tells the length.
     int32_t GetDuration(int64_t& duration);
     /// The picture frame at or next to `position` that needs no other; false when there is none in that direction.

@@ -210,6 +210,9 @@ protected:
     /// Video file of the first segment, for which the descriptive selectors answer; empty when there is none.
     std::shared_ptr<MediaFileDescriptor> GetFirstVideoFile() const;
 
+    /// One run of OnGetInfo8.
+    class Description;
+
     /// How long the picture lasts, for sound that tells its own length in edit units or not at all.
     struct VideoTiming {
         uint32_t mFrameRateNum = 0;
@@ -222,6 +225,8 @@ protected:
      *  0, 2 when the file cannot be used, 9 when no codec accepts it. */
     int32_t GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& file, host::FileInformationRecord& record,
                                VideoFormatInfo& format, WideStringPair& startTimecode);
+    /// From now on the clip has this codec and its rate.
+    void SetEssenceDescriptor(const std::shared_ptr<EssenceDescriptor>& essence);
     /** Describes the sound tracks that one file declares.
      *  `startTimecode` may be null; `videoFile` is empty when the sound lies in the clip's own file.
      *  0 also when no track can be used, 3 for a sample format nobody reads, 29 without metadata, 31 without file. */

@@ -8,6 +8,7 @@
 #include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 
+#include <algorithm>
 #include <array>
 
 namespace Zarquin {
@@ -23,6 +24,11 @@ uint32_t Attribute(PixelFormat format, uint32_t shift, uint32_t mask) {
 bool Is4444(uint32_t codec) { return codec == "ap4h"_codec || codec == "ap4x"_codec; }
 
 } // namespace
+
+bool IsProResCodec(uint32_t codec) {
+    constexpr uint32_t kCodecs[] = {"apch"_codec, "apcn"_codec, "apco"_codec, "apcs"_codec, "ap4h"_codec, "ap4x"_codec};
+    return std::ranges::find(kCodecs, codec) != std::end(kCodecs);
+}
 
 bool CanDecodeProResDecimated(uint32_t codec, PixelFormat format, int32_t width, int32_t height, int32_t level) {
     constexpr int32_t kHighestLevel = 3, kSmallestWidth = 160, kSmallestFullHeight = 120;

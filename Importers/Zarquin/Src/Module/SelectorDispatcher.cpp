@@ -45,6 +45,11 @@ int32_t OnSecondAlone(const Call& call) {
 }
 
 template <Zarquin::ColorTable table>
+int32_t GetColorDescription(const Call& call) {
+    return call.instance->OnGetColorDescription(call.Index(), call.Second<host::ColorSpaceRecord>(), table);
+}
+
+template <Zarquin::ColorTable table>
 int32_t QueryColorSpace(const Call& call) {
     return call.instance->OnQueryColorSpace(static_cast<host::SourceSettingsRecord*>(call.parameter1),
                                             call.Second<host::ColorSpaceRecord>(), table);
@@ -63,13 +68,21 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {1, kNone, 0, [](const Call&) { return Zarquin::OnShutDown(); }},
     {8, kSecondItself, host::kFailed, [](const Call& call) { return call.instance->OnQuietFile(); }},
     {9, kSecondItself, host::kUnsupported, DeleteInstance},
-    {12, Second(0x00), host::kFailed, Unsupported},
-    {14, kNone, 0, Unsupported},
+    {12, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnGetAnalysis>},
+    {14, kNone, 0,
+     [](const Call& call) { return Zarquin::OnGetIndFormat(call.Index(), call.Second<host::FormatRecord>()); }},
     {25, Second(0x14), host::kFailed, OnSecond<&Zarquin::OnReadAudio>},
-    {27, Second(0x00), host::kFailed, Unsupported},
+    {27, Second(0x00), host::kFailed,
+     [](const Call& call) {
+         return call.instance->OnGetNativePixelFormat(call.Index(), call.Second<host::NativeFormatRecord>());
+     }},
     {28, kNone, 0, Always<host::kAnswerTo28>},
     {36, kNone, 0, Always<host::kAnswerTo36>},
-    {37, kNone, 0, Unsupported},
+    {37, kNone, 0,
+     [](const Call& call) {
+         return CallWithInstance<KeepInstance::always>(call, call.Second<host::FileInformationRecord>(),
+                                                       [](Zarquin&) { return host::kUnsupported; });
+     }},
     {38, kNone, 0, AnswerSelector38},
     {39, kNone, 0,
      [](const Call& call) {
@@ -77,11 +90,11 @@ const SelectorRow<Zarquin> kSelectors[] = {
          return CallWithInstance<KeepInstance::unlessFailed>(
              call, record, [&](Zarquin& clip) { return clip.OnOpenFile(&call.First<uint64_t>(), record); });
      }},
-    {45, First(0x00), host::kFailed, Unsupported},
+    {45, First(0x00), host::kFailed, OnFirst<&Zarquin::OnGetFrameSize>},
     {46, First(0x00), host::kFailed, Unsupported},
     {47, Second(0x00), host::kFailed, Unsupported},
     {51, First(0x00), host::kFailed, OnFirst<&Zarquin::OnCopyFile>},
-    {52, Second(0x00), host::kFailed, Unsupported},
+    {52, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnGetTimeInfo>},
     {56, First(0x00), host::kFailed, OnFirst<&Zarquin::OnQueryDestinationPath>},
     {57, kNone, 0,
      [](const Call& call) { return Zarquin::OnQueryContentState(call.First<host::ContentStateRecord>()); }},
@@ -99,20 +112,21 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {69, Second(0x00), host::kFailed, Unsupported},
     {70, Second(0x00), host::kFailed, Unsupported},
     {71, kNone, 0, Always<host::kAnswerTo71>},
-    {72, Second(0x00), host::kUnsupported, Unsupported},
-    {73, Second(0x00), host::kFailed, Unsupported},
+    {72, Second(0x00), host::kUnsupported, OnSecond<&Zarquin::OnSourceSettingsDialog>},
+    {73, Second(0x00), host::kFailed, GetColorDescription<Zarquin::ColorTable::source>},
     {74, Second(0x00), host::kFailed, Unsupported},
     {75, Second(0x00), host::kFailed, Unsupported},
     {76, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnGetCaptionData>},
     {77, Second(0x00), host::kFailed, Unsupported},
     {78, Second(0x00), host::kFailed, Unsupported},
     {79, Second(0x00), host::kFailed, Unsupported},
-    {80, kNone, 0, Unsupported},
+    {80, kNone, 0,
+     [](const Call& call) { return Zarquin::OnGetStreamCodecFlags(call.First<host::StreamCodecFlagsRecord>()); }},
     {81, kNone, 0, Unsupported},
     {82, Second(0x00), host::kFailed, Unsupported},
-    {83, Second(0x40), host::kFailed, Unsupported},
+    {83, Second(0x40), host::kFailed, OnSecond<&Zarquin::OnSelectDecodeFormat>},
     {84, Second(0x00), host::kFailed, QueryColorSpace<Zarquin::ColorTable::source>},
-    {85, Second(0x00), host::kFailed, Unsupported},
+    {85, Second(0x00), host::kFailed, GetColorDescription<Zarquin::ColorTable::working>},
     {86, Second(0x00), host::kFailed, QueryColorSpace<Zarquin::ColorTable::working>},
 };
 

@@ -1,0 +1,272 @@
+#include "Audio/AudioHandler.h"
+#include "Clips/ParentMediaContainer.h"
+#include "Codecs/EssenceDescriptor.h"
+#include "FileModel/MXFSupport.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "FileModel/OperationalPatterns.h"
+#include "Index/IndexTable.h"
+#include "MetadataLookups.h"
+#include "Module/HostSuiteCache.h"
+#include "Module/Zarquin.h"
+#include "mxf/Exceptions.h"
+#include "mxf/StructuralMetadata.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Guid.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace Zarquin {
+namespace {
+
+void ReducePixelAspect(host::VideoInformationRecord& video) {
+    const uint32_t numerator = video.pixelAspectNum, denominator = video.pixelAspectDen;
+    const bool isKnown = numerator != 0 && denominator != 0;
+    const uint32_t divisor = std::gcd(numerator, denominator);
+    video.pixelAspectNum = isKnown ? numerator / divisor : 1;
+    video.pixelAspectDen = isKnown ? denominator / divisor : 1;
+}
+
+/// What the host may ask of the decoder, by its own codes.
+void FillCapabilities(host::FileInformationRecord& record, uint32_t codec) {
+    const bool isInterFrameCodec = codec == "avc "_codec || codec == "hvci"_codec || codec == "hevc"_codec;
+    record.capabilities = isInterFrameCodec ? 0x6FF : 0x2FF;
+    record.secondCapabilities = isInterFrameCodec ? 0x600 : 0x200;
+}
+
+bool IsBigEndian(uint32_t sampleType) {
+    return sampleType == AudioHandler::kSigned16BigEndian || sampleType == AudioHandler::kSigned24BigEndian ||
+           sampleType == AudioHandler::kSigned32BigEndian;
+}
+
+} // namespace
+
+class Zarquin::Description {
+public:
+    Description(Zarquin& clip, host::FileAccessRecord& access, host::FileInformationRecord& record)
+        : mClip(clip), mAccess(access), mRecord(record), mVideoFile(clip.GetFirstVideoFile()) {}
+
+    int32_t Run();
+
+private:
+    void FindContent(const Structural::Preface& preface);
+    int32_t DescribePictures();
+    int32_t DescribeSound();
+    int32_t DescribeSoundOf(const std::shared_ptr<MediaSegment>& segment);
+    void FillSoundFields();
+    void PrepareAudioHandler(const TrackAudioInfo& sound);
+    void SettleLength();
+    void AddUpSegments();
+    int64_t FindTrueLength();
+    void FitSoundTo(int64_t frames);
+
+    bool IsArriRaw() const { return mHasPicture && mVideoFile->GetArriMxfFile(); }
+    const std::vector<std::shared_ptr<MediaSegment>>& Segments() const { return mClip.mContainer->mSegments; }
+
+    Zarquin& mClip;
+    host::FileAccessRecord& mAccess;
+    host::FileInformationRecord& mRecord;
+    const std::shared_ptr<MediaFileDescriptor> mVideoFile; ///< of the first segment
+    bool mHasPicture = false, mHasSound = false;           ///< to be described
+    VideoFormatInfo mFormat;
+    WideStringPair mStartTimecode;
+    VideoTiming mTiming;
+};
+
+int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformationRecord& record) {
+    zelcore::threads::ScopedLock lock(mMutex, "OnGetInfo8");
+    const int32_t result = Description(*this, access, record).Run();
+    if (result != host::kNoError) ZEL_TRACE("Zarquin", 5, "OnGetInfo8() cannot describe the clip: " << result);
+    return result;
+}
+
+int32_t Zarquin::Description::Run() {
+    int32_t result = host::kCannotOpenFile;
+    try {
+        const auto preface = mVideoFile ? mVideoFile->GetPreface() : nullptr;
+        if (!preface) return host::kCannotOpenFile;
+        FindContent(*preface);
+        if (mHasPicture)
+            if (const int32_t failure = DescribePictures(); failure != host::kNoError) return failure;
+        result = DescribeSound();
+        SettleLength();
+    } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
+        ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during OnGetInfo8(): " << exception.what());
+        result = host::kCannotOpenFile;
+    }
+    FillCapabilities(mRecord, mFormat.mCodec);
+    if (result == host::kNoError && mRecord.hasVideo && mVideoFile->IsGrowing()) mRecord.isGrowing = 1;
+    return result;
+}
+
+void Zarquin::Description::FindContent(const Structural::Preface& preface) {
+    if (const auto* pattern = preface.operationalPattern())
+        mFormat.mOPKind = GetOperationalPatternKind(pattern->toString());
+    const bool isArriRaw = MXFUtils::IsArriRawFile(&preface);
+    for (uint32_t i = 0; !(mHasPicture && mHasSound); ++i) {
+        const auto* container = GetEssenceContainerData(i, &preface);
+        if (!container) break;
+        const EssenceKind kind = !isArriRaw                        ? ClassifyEssenceContainer(container)
+                                 : LacksSoundDescriptor(container) ? kPictureOnly
+                                                                   : kPictureAndSound;
+        mHasPicture |= kind != kSoundOnly;
+        mHasSound |= kind != kPictureOnly;
+    }
+}
+
+int32_t Zarquin::Description::DescribePictures() {
+    ZEL_TRACE("Zarquin", 6, "Open video files: " << Segments().size());
+    for (const auto& segment : Segments()) {
+        const auto file = segment->GetVideoFileDescriptor();
+        const int32_t result = mClip.GetVideoSourceInfo(file, mRecord, mFormat, mStartTimecode);
+        ReducePixelAspect(mRecord.video);
+        if (result != host::kNoError) return result;
+
+        file->SetVideoFormatInfo(mFormat);
+        file->SetStartTimecode(mStartTimecode);
+        mTiming = {mRecord.frameRateNum, mRecord.frameRateDen, mFormat.mDuration, mFormat.mOPKind};
+        if (!mFormat.mClipName.empty()) mRecord.clipName.Set(mFormat.mClipName);
+
+        if (!mHasSound || !file->mExternalAudioPaths->empty()) mClip.FindCompanionAudioFiles(segment, mTiming, mRecord);
+        // The host asks for each stream of such a clip by itself.
+        if (!file->mExternalAudioPaths->empty()) (mRecord.streamIndex == 0 ? mHasSound : mHasPicture) = false;
+    }
+    mClip.ReportHDRMasteringData(mAccess);
+    mClip.WriteSourceSettings(mRecord);
+    return host::kNoError;
+}
+
+int32_t Zarquin::Description::DescribeSound() {
+    int32_t result = host::kNoError;
+    for (const auto& segment : Segments()) {
+        if (!mHasSound) break;
+        const int32_t failure = DescribeSoundOf(segment);
+        if (failure != host::kNoError && !mHasPicture) result = failure; // pictures may be silent
+    }
+    FillSoundFields();
+    if (mRecord.hasVideo || mRecord.hasAudio || result == host::kUnknownCodec) return result;
+    return host::kNothingDescribed;
+}
+
+int32_t Zarquin::Description::DescribeSoundOf(const std::shared_ptr<MediaSegment>& segment) {
+    const auto videoFile = segment->GetVideoFileDescriptor();
+    auto file = segment->GetFileDescriptor(0);
+    const bool isInVideoFile = mHasPicture && file == videoFile;
+    if (isInVideoFile) {
+        // Pictures and sound are read at the same time, each from its own position in the file.
+        file = std::make_shared<MediaFileDescriptor>(file->mFilePath, segment->mStart);
+        file->ShareIndexTable(*videoFile);
+    }
+    if (!mHasPicture && mFormat.mOPKind == kOpAtom && mRecord.privateData) {
+        mClip.FindCompanionAudioFiles(segment, mTiming, mRecord);
+        return host::kNoError;
+    }
+    TrackAudioInfo sound;
+    const int32_t result =
+        mClip.GetAudioSourceInfo(file, mClip.mContainer->mEssenceDescriptor.Get(), sound,
+                                 mHasPicture ? nullptr : &mStartTimecode, mTiming, mHasPicture ? videoFile : nullptr);
+    if (!mHasPicture) file->SetStartTimecode(mStartTimecode);
+    if (result == host::kNoError && sound.mDurationInSamples != 0) {
+        file->SetTrackAudioInfo(sound);
+        if (isInVideoFile) segment->AddAudioFile(file);
+    }
+    return result;
+}
+
+void Zarquin::Description::FillSoundFields() {
+    const auto& segment = Segments().front();
+    const auto firstFile = segment->GetFileDescriptor(0);
+    const auto sound = firstFile ? firstFile->mTrackAudioInfo.Get() : nullptr;
+    if (!sound || sound->mNumChannels == 0 || sound->mDurationInSamples == 0) return;
+
+    uint32_t channels = sound->mNumChannels;
+    for (int32_t i = 1; const auto file = segment->GetFileDescriptor(i); ++i)
+        channels += file->mTrackAudioInfo->mNumChannels;
+    mRecord.hasAudio = 1;
+    mRecord.isArriRaw = IsArriRaw();
+    mRecord.audioDetail = 0;
+    mRecord.audioChannels = channels;
+    mRecord.audioSampleRate = static_cast<float>(sound->mSampleRate);
+    mRecord.audioSampleType = sound->mSampleType;
+    mRecord.audioDuration = sound->mDurationInSamples;
+    if (mRecord.clipName.IsEmpty()) mRecord.clipName.Set(sound->mPackageName);
+    PrepareAudioHandler(*sound);
+}
+
+void Zarquin::Description::PrepareAudioHandler(const TrackAudioInfo& sound) {
+    constexpr uint32_t kFramesPerBlock = 65536;
+    AudioHandler& audio = *mClip.mAudioHandler;
+    const uint32_t channels = mRecord.audioChannels;
+    audio.mReadMode = mRecord.isArriRaw ? AudioHandler::kReadContinuously : AudioHandler::kReadAnywhere;
+    audio.SetChannelCounts(channels, channels);
+    audio.mDuration = mRecord.audioDuration;
+    audio.mBytesPerSample = sound.GetBytesPerSample();
+    audio.SetBufferSize(static_cast<int32_t>(audio.mBytesPerSample * channels * kFramesPerBlock));
+    audio.SetMode(0);
+    audio.mReadCallback = ReadAudioFiles;
+    audio.SetSampleFormat(IsBigEndian(sound.mSampleType) ? AudioHandler::kIntegerBigEndian : AudioHandler::kInteger);
+    audio.SetCacheContext(GetQPixSuite(), GetQPixCreator2Suite(), GetQPixCacheSuite(),
+                          mVideoFile->GetFileGUID().AsUTF8String().c_str(), mRecord.streamIndex);
+}
+
+void Zarquin::Description::SettleLength() {
+    if (mRecord.hasVideo && !mRecord.hasAudio && mVideoFile->mVideoFormat->mDuration == 1)
+        mRecord.video.isSingleFrame = 1;
+    mClip.ReportFileCount();
+    if (Segments().size() > 1) AddUpSegments();
+    if (mRecord.videoDuration >= 0 && mVideoFile->HasFooter()) return;
+
+    const int64_t frames = FindTrueLength();
+    mRecord.videoDuration = mFormat.mDuration = frames;
+    mVideoFile->SetVideoFormatInfo(mFormat);
+    if (mRecord.hasAudio && frames > 0) FitSoundTo(frames);
+}
+
+void Zarquin::Description::AddUpSegments() {
+    mRecord.videoDuration = GetClipDurationInFrames(*mClip.mContainer);
+    int64_t samples = 0;
+    for (const auto& segment : Segments())
+        if (const auto file = segment->GetFileDescriptor(0)) samples += file->mTrackAudioInfo->mDurationInSamples;
+    if (samples > 0) mClip.mAudioHandler->mDuration = mRecord.audioDuration = samples;
+}
+
+int64_t Zarquin::Description::FindTrueLength() {
+    int64_t frames = mRecord.videoDuration;
+    const auto essence = mClip.mContainer->mEssenceDescriptor.Get();
+    if (mFormat.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kMpeg4Simple)) {
+        const int64_t indexed = mVideoFile->GetIndexTable()->GetDuration() - essence->mTrackOrigin;
+        return indexed < 1 && mVideoFile->IsGrowing() ? 1 : indexed;
+    }
+    if (frames < 0 && mVideoFile->HasFooter()) {
+        int64_t counted = 0;
+        return mVideoFile->GetDuration(counted) == host::kNoError ? counted : frames;
+    }
+    const bool canEstimate = IsArriRaw() || !mRecord.hasVideo || mFormat.mBitRate != 0;
+    if (!mVideoFile->mExternalAudioPaths->empty() || !canEstimate) return frames;
+    const int64_t estimated = mClip.EstimateFrameCount(mFormat);
+    return estimated <= 0 || frames <= 0 ? estimated : std::min(frames, estimated);
+}
+
+void Zarquin::Description::FitSoundTo(int64_t frames) {
+    if (mRecord.frameRateNum == 0) return;
+    const auto& segment = Segments().front();
+    for (int32_t i = 0; const auto file = segment->GetFileDescriptor(i); ++i) {
+        TrackAudioInfo sound = *file->mTrackAudioInfo.Get();
+        const int64_t samples = int64_t{sound.mSampleRate} * mRecord.frameRateDen * frames / mRecord.frameRateNum;
+        if (samples <= 0) continue;
+        sound.mDurationInSamples = samples;
+        file->SetTrackAudioInfo(sound);
+        mClip.mAudioHandler->mDuration = mRecord.audioDuration = samples;
+    }
+}
+
+int32_t Zarquin::OnGetStreamCodecFlags(host::StreamCodecFlagsRecord& record) {
+    constexpr uint32_t kCapabilityBits = 0x600;
+    constexpr uint32_t kProResFamily = 2;
+    record.mask = 255;
+    record.capabilities = record.flags & kCapabilityBits;
+    if (IsProResCodec(record.codec)) record.family = kProResFamily;
+    return host::kNoError;
+}
+
+} // namespace Zarquin

@@ -1,0 +1,154 @@
+#include "Clips/CanonXFCardFiles.h"
+#include "Clips/ParentMediaContainer.h"
+#include "Codecs/EssenceDescriptor.h"
+#include "Codecs/EssenceDescriptorSelection.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "Index/IndexTable.h"
+#include "Module/HostSuiteCache.h"
+#include "Module/StartTimecode.h"
+#include "Module/UsageReporting.h"
+#include "Module/Zarquin.h"
+#include "mxf/Exceptions.h"
+#include "mxf/StructuralMetadata.h"
+#include "zelcore/Debug.h"
+
+#include <charconv>
+
+namespace Zarquin {
+namespace {
+
+/// The default when the key is absent, 0 when its text is no number.
+float GetDebugFloat(const zelcore::debug::DebugDatabase& database, const char* key, float defaultValue) {
+    const std::string text = database.GetEntry(key, {});
+    if (text.empty()) return defaultValue;
+    float value = 0;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return value;
+}
+
+/// Reading the whole index of a file so long would keep the user waiting.
+bool IsLong(int64_t duration, const MSDK::Pro::Types::Rational& editRate) {
+    constexpr float kDefaultHours = 2;
+    if (editRate.numerator() == 0) return false;
+    const double hours = static_cast<double>(duration) * editRate.denominator() / editRate.numerator() / 3600;
+    return hours > GetDebugFloat(zelcore::debug::DebugDatabase::Instance(), "Zarquin.SpeculativeIndexingModeThreshold",
+                                 kDefaultHours);
+}
+
+/// Where the codec left open whether the picture has alpha, the pixel format tells.
+void SettleAlpha(host::VideoInformationRecord& video, VmPixelFormat pixelFormat) {
+    using namespace zelmediatypes::PixelAttribute;
+    constexpr uint8_t kUnknown = 5, kHasAlpha = 1;
+    const uint32_t alpha = zelmediatypes::LookupPropertiesForName(pixelFormat) >> kAlphaShift & kAlphaMask;
+    if (alpha == kAlphaNone || alpha == kAlphaUnused || video.alpha != kUnknown) return;
+    video.alpha = kHasAlpha;
+    video.alphaDetail = 0;
+}
+
+void CopyPicture(const EssenceDescriptor& essence, const host::VideoInformationRecord& video, VideoFormatInfo& format) {
+    format.mWidth = video.width;
+    format.mHeight = video.height;
+    format.mPixelAspectNum = video.pixelAspectNum;
+    format.mPixelAspectDen = video.pixelAspectDen;
+    format.mFieldOrder = video.fieldType;
+    format.mFrameRateNum = essence.mEditRate.numerator();
+    format.mFrameRateDen = essence.mEditRate.denominator();
+    format.mBitRate = essence.mBitRate;
+    format.mCodec = essence.mCodec;
+    essence.mDecoderParameters.GetValue("DNxHDCompressionID", format.mDNxCompressionID);
+    format.mDescriptorValueA = essence.mAvcBitstreamType;
+    format.mDescriptorValueB = essence.mAvcBitrateClass;
+    format.mRawFrameIndex = essence.mRawFrameIndex;
+    format.mLongGOP = essence.mStreamFlags & EssenceDescriptor::kLongGop;
+}
+
+/// Makes the index that the pictures need, and answers how many of them it shows of those that the metadata promise.
+int64_t IndexFrames(MediaFileDescriptor& file, uint32_t bodySID, EssenceDescriptor& essence) {
+    constexpr int64_t kLeadingBFrames = 2;
+    try {
+        file.BeginGrowingFileMonitoring();
+    } catch (const MSDK::Pro::Exceptions::BaseException&) {
+        // Without the list of its partitions the file can still be read as far as it goes now.
+    }
+    int64_t duration = essence.mDuration;
+    file.InitializeIndexTable(bodySID, IsLong(duration, essence.mEditRate) || file.IsGrowing());
+    const auto index = file.GetIndexTable();
+    if (essence.mTrackOrigin == 0 && index->HasLeadingBFrames()) {
+        essence.mTrackOrigin = kLeadingBFrames;
+        if (duration != 0) duration -= kLeadingBFrames;
+    }
+    const int64_t indexed = index->GetDuration() - essence.mTrackOrigin;
+    return indexed > 0 && (duration < 1 || indexed < duration) ? indexed : duration;
+}
+
+void MeasureEditUnits(MediaFileDescriptor& file, uint32_t bodySID, VideoFormatInfo& format) {
+    file.InitializeIndexTable(bodySID, true);
+    file.GetIndexTable()->GetMaxEditUnitSize(&format.mVariableEditUnits, &format.mMaxEditUnitSize);
+    file.ReleaseIndexTable();
+}
+
+} // namespace
+
+int32_t Zarquin::GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& file,
+                                    host::FileInformationRecord& record, VideoFormatInfo& format,
+                                    WideStringPair& startTimecode) {
+    if (!file) return host::kCannotOpenFile;
+    if (file == GetFirstVideoFile()) record.path.Set(file->mFilePath);
+    file->CheckGrowingFileCompletion();
+    uint32_t bodySID = 0;
+    const auto metadata = file->GetPartitionMetadata();
+    const auto essence =
+        FindEssenceDescriptor(CreateEssenceDescriptorPrototypes(mStdParms), metadata, record.video, bodySID, mSupport);
+    if (!essence) return host::kUnknownCodec;
+
+    SettleAlpha(record.video, essence->mPixelFormat);
+    record.hasVideo = 1;
+    record.descriptorCode = essence->mHostFileInfoCode;
+    const uint32_t pattern = format.mOPKind;
+    format = {};
+    format.mOPKind = pattern;
+    CopyPicture(*essence, record.video, format);
+    record.frameRateNum = format.mFrameRateNum;
+    record.frameRateDen = format.mFrameRateDen;
+
+    if (record.dropGrowingStatus) file->ResetMediaFileStatus();
+    int64_t duration = essence->mDuration;
+    if (format.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kMpeg4Simple)) {
+        duration = IndexFrames(*file, bodySID, *essence);
+    } else if (essence->mStreamFlags & EssenceDescriptor::kAvcIntra && file->HasFooter()) {
+        MeasureEditUnits(*file, bodySID, format);
+    }
+    SetEssenceDescriptor(essence);
+    if (const auto index = file->GetIndexTable(); index && index->IsSpeculativeIndex()) return host::kCannotOpenFile;
+
+    format.mDuration = duration;
+    record.videoDuration = duration;
+    record.video.isColorManaged = essence->IsColorManaged();
+
+    const auto* preface = MSDK::Pro::Metadata::Structural::findPreface(metadata);
+    GetMaterialPackageNameAndUID(preface, format.mClipName, format.mPackageUID);
+    if (!essence->mP2ClipName.empty())
+        format.mClipName = essence->mP2ClipName;
+    else if (IsCanonXFCardPath(file->mFilePath))
+        format.mClipName = GetCanonXFClipName(file->mFilePath);
+    GetStartTimecode(startTimecode, metadata, format.mFrameRateNum, format.mFrameRateDen);
+
+    const host::BasicSuite* basicSuite = GetSuiteProvider(*mStdParms);
+    if (!essence->mChromaSubsampling.empty()) ReportUsageKey(basicSuite, essence->mChromaSubsampling, file->mFilePath);
+    ReportUsageText(basicSuite, DescribeDecoder(essence->mHardwareVendor, essence->mUseHardwareDecode),
+                    file->mFilePath);
+    return host::kNoError;
+}
+
+void Zarquin::SetEssenceDescriptor(const std::shared_ptr<EssenceDescriptor>& essence) {
+    const auto* legacySuite = GetHostSuite<host::LegacySuite>();
+    const int32_t numerator = essence->mEditRate.numerator(), denominator = essence->mEditRate.denominator();
+    mEditRate = {numerator, denominator};
+    // Positions are divided by it.
+    mTicksPerFrame = legacySuite ? std::max<int64_t>(legacySuite->GetTicksPerFrame(numerator, denominator), 1) : 1;
+    mWrapperDescription = essence->GetWrapperDescription();
+    mEssenceDescriptor = essence;
+    mContainer->mEssenceDescriptor.Set(essence);
+}
+
+} // namespace Zarquin
