@@ -48,7 +48,9 @@ struct TooDeep {};
 class Parser : public XercesDOMParser {
 public:
     Parser() {
-        setValidationScheme(Val_Auto);
+        // Nobody asks whether a document is valid, and only without validation an outer DTD is left unread.
+        setValidationScheme(Val_Never);
+        setLoadExternalDTD(false);
         setDoNamespaces(false);
         setDoSchema(false);
         setValidationSchemaFullChecking(false);
