@@ -1,7 +1,10 @@
 #include "importer/Clips/P2Card.h"
 
+#include "Clips/ParentMediaContainer.h"
 #include "HSX/File.h"
 #include "mxf/testing/MxfTestWriter.h"
+
+#include <gtest/gtest.h>
 
 #include <fstream>
 
@@ -50,6 +53,14 @@ std::vector<std::u16string> AddP2Shot(const std::vector<P2Clip>& clips) {
                        Tag("Relation", Tag("OffsetInShot", std::to_string(kFrames * i)) + Tag("Connection", links));
         paths.push_back(AddP2Clip(clip));
     }
+    return paths;
+}
+
+std::vector<std::u16string> OpenClip(const std::u16string& path) {
+    Zarquin::ParentMediaContainer container;
+    EXPECT_TRUE(container.Initialize(path));
+    std::vector<std::u16string> paths;
+    for (const auto& segment : container.mSegments) paths.push_back(segment->mPath);
     return paths;
 }
 

@@ -20,4 +20,7 @@ std::u16string AddP2Clip(const P2Clip& clip);
 /// Clips as the camera leaves them when it splits a recording, each of 10 frames. `content` is not used.
 std::vector<std::u16string> AddP2Shot(const std::vector<P2Clip>& clips);
 
+/// The media files of the clip as which a file opens.
+std::vector<std::u16string> OpenClip(const std::u16string& path);
+
 } // namespace test_support

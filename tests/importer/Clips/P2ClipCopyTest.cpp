@@ -16,6 +16,7 @@
 
 using namespace Zarquin;
 using test_support::AddP2Shot;
+using test_support::OpenClip;
 using Paths = std::vector<std::u16string>;
 
 namespace fs = std::filesystem;
@@ -28,14 +29,6 @@ std::string Read(const fs::path& path) {
 }
 
 fs::path ToSystem(const std::u16string& path) { return HSX::ToSystemPath(path); }
-
-Paths Open(const std::u16string& path) {
-    ParentMediaContainer container;
-    EXPECT_TRUE(container.Initialize(path));
-    Paths paths;
-    for (const auto& segment : container.mSegments) paths.push_back(segment->mPath);
-    return paths;
-}
 
 /// A recording on two cards, and where a copy of it goes.
 struct Copy {
@@ -96,12 +89,12 @@ TEST(P2ClipCopy, ACopiedRecordingOpensAgain) {
             EXPECT_EQ(record.mNextClipName, i < 2 ? HSX::FromSystemPath(names[i + 1]) : u"");
         }
         EXPECT_EQ(Read(contents / "CLIP" / (names[0] + ".XML")).find("Previous"), std::string::npos);
-        EXPECT_EQ(Open(copied[2]), copied);
-        EXPECT_EQ(Open(copy.shot[2]), copy.shot);
+        EXPECT_EQ(OpenClip(copied[2]), copied);
+        EXPECT_EQ(OpenClip(copy.shot[2]), copy.shot);
 
         const bool isRenamed = names[0] == "New"; // then it gets new names once more
         EXPECT_EQ(copy.Run(copy.shot[1], test.name), isRenamed ? host::kNoError : host::kCopyFailed);
-        EXPECT_EQ(Open(copied[2]), copied);
+        EXPECT_EQ(OpenClip(copied[2]), copied);
     }
 }
 

@@ -14,20 +14,12 @@
 
 using namespace Zarquin;
 using test_support::AddP2Shot;
+using test_support::OpenClip;
 using Paths = std::vector<std::u16string>;
 
 namespace fs = std::filesystem;
 
 namespace {
-
-/// The media files of the clip that the file opens as.
-Paths Open(const std::u16string& path) {
-    ParentMediaContainer container;
-    EXPECT_TRUE(container.Initialize(path));
-    Paths paths;
-    for (const auto& segment : container.mSegments) paths.push_back(segment->mPath);
-    return paths;
-}
 
 /// Replaces a text in the XML file of a clip, whose media file then counts as new.
 void Edit(const std::u16string& mediaPath, const std::string& from, const std::string& to) {
@@ -50,8 +42,8 @@ TEST(P2SpannedClips, AnyClipOpensTheWholeRecording) {
                                   {folder / "A", "0002", "whole 2", ""},
                                   {folder / "B", "0001", "whole 3", ""}});
     const Paths other = AddP2Shot({{folder / "B", "0002", "whole 4", ""}});
-    for (const std::u16string& path : shot) EXPECT_EQ(Open(path), shot);
-    EXPECT_EQ(Open(other.front()), other);
+    for (const std::u16string& path : shot) EXPECT_EQ(OpenClip(path), shot);
+    EXPECT_EQ(OpenClip(other.front()), other);
 
     ParentMediaContainer container;
     ASSERT_TRUE(container.Initialize(shot[1]));
@@ -108,28 +100,28 @@ TEST(P2SpannedClips, ARecordingEndsWhereItsLinksDo) {
         Edit(shot[test.clip], test.from, test.to);
         Paths expected;
         for (const int clip : test.found) expected.push_back(shot[clip]);
-        EXPECT_EQ(Open(shot[test.opened]), expected);
+        EXPECT_EQ(OpenClip(shot[test.opened]), expected);
     }
 }
 
 TEST(P2SpannedClips, ACopyOfACardStandsAlone) {
     const test_support::TemporaryFolder folder;
     const Paths shot = AddP2Shot({{folder / "A", "0001", "copied 1", ""}, {folder / "A", "0002", "copied 2", ""}});
-    EXPECT_EQ(Open(shot[0]), shot);
+    EXPECT_EQ(OpenClip(shot[0]), shot);
     fs::copy(folder / "A", folder / "B", fs::copy_options::recursive);
     const std::u16string root = HSX::FromSystemPath(folder / "B");
     const Paths copy{root + u"/CONTENTS/VIDEO/0001.MXF", root + u"/CONTENTS/VIDEO/0002.MXF"};
-    EXPECT_EQ(Open(copy[1]), copy);
-    EXPECT_EQ(Open(shot[1]), shot);
+    EXPECT_EQ(OpenClip(copy[1]), copy);
+    EXPECT_EQ(OpenClip(shot[1]), shot);
 }
 
 TEST(P2SpannedClips, AnotherCardMayTakeTheSamePlace) {
     const test_support::TemporaryFolder folder;
     const Paths shot = AddP2Shot({{folder / "A", "0001", "first 1", ""}, {folder / "A", "0002", "first 2", ""}});
-    EXPECT_EQ(Open(shot[0]), shot);
+    EXPECT_EQ(OpenClip(shot[0]), shot);
     fs::remove_all(folder / "A");
     AddP2Shot({{folder / "A", "0002", "second 1", ""}, {folder / "A", "0001", "second 2", ""}});
-    EXPECT_EQ(Open(shot[0]), (Paths{shot[1], shot[0]}));
+    EXPECT_EQ(OpenClip(shot[0]), (Paths{shot[1], shot[0]}));
 }
 
 TEST(P2SpannedClipsThreads, ManyClipsOpenAtOnce) {
@@ -140,6 +132,6 @@ TEST(P2SpannedClipsThreads, ManyClipsOpenAtOnce) {
     std::vector<std::jthread> threads;
     for (int thread = 0; thread < 4; ++thread)
         threads.emplace_back([&, thread] {
-            for (int round = 0; round < 3; ++round) EXPECT_EQ(Open(shot[(thread + round) % 3]), shot);
+            for (int round = 0; round < 3; ++round) EXPECT_EQ(OpenClip(shot[(thread + round) % 3]), shot);
         });
 }
