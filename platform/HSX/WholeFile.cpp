@@ -27,6 +27,7 @@ int32_t WriteWholeFile(const std::u16string& path, const void* data, uint32_t si
     uint32_t written = 0;
     int32_t result = file.Create(temporary, kFileAccessWrite, 0, File::kCreateOrReplace, 0, false);
     if (result >= 0) result = file.Write(data, size, written);
+    if (result >= 0) result = file.Flush(); // before the name, so that a power failure leaves no empty file
     if (const int32_t closed = file.Close(); result >= 0) result = closed;
     if (result >= 0) result = File::Move(temporary, path);
     if (result < 0) FileUtils::RemoveFile(temporary);

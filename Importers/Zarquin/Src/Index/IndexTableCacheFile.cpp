@@ -1,7 +1,7 @@
 #include "Index/IndexTableCacheFile.h"
 
-#include "HSX/File.h"
 #include "HSX/Paths.h"
+#include "HSX/WholeFile.h"
 #include "Index/IndexTable.h"
 #include "Index/SegmentEntries.h"
 #include "Module/HostSuiteCache.h"
@@ -38,33 +38,6 @@ T GetNumber(const Variant& object, const char* key) {
 /// Positions are stored without a sign.
 int64_t GetPosition(const Variant& object, const char* key) {
     return static_cast<int64_t>(GetNumber<uint64_t>(object, key));
-}
-
-std::vector<uint8_t> ReadFile(const std::u16string& path) {
-    constexpr uint32_t kShareRead = 1, kPlainFile = 1;
-    HSX::File file;
-    if (file.Create(path, HSX::kFileAccessRead, kShareRead, HSX::File::kOpenExisting, kPlainFile, false) < 0) return {};
-    std::vector<uint8_t> bytes(std::min<uint64_t>(file.SizeOnDisk(), UINT32_MAX));
-    uint32_t read = 0;
-    const bool isWhole =
-        file.Read(bytes.data(), static_cast<uint32_t>(bytes.size()), read) >= 0 && read == bytes.size();
-    return isWhole ? bytes : std::vector<uint8_t>();
-}
-
-/// The file appears when it is complete. Answers 0 or a negative code.
-int32_t WriteFile(const std::u16string& path, const std::vector<uint8_t>& bytes) {
-    constexpr uint32_t kNoSharing = 0, kPlainFile = 1;
-    const std::u16string temporary = FileUtils::UniqueFileName(path, true);
-    HSX::File file;
-    uint32_t written = 0;
-    int32_t result =
-        file.Create(temporary, HSX::kFileAccessWrite, kNoSharing, HSX::File::kCreateOrReplace, kPlainFile, false);
-    if (result >= 0) result = file.Write(bytes.data(), static_cast<uint32_t>(bytes.size()), written);
-    if (result >= 0) result = file.Flush();
-    if (const int32_t closed = file.Close(); result >= 0) result = closed;
-    if (result >= 0) result = HSX::File::Move(temporary, path);
-    if (result < 0) FileUtils::RemoveFile(temporary);
-    return result;
 }
 
 } // namespace
@@ -133,7 +106,7 @@ void IndexTable::SaveIndexTable() {
         bytes.insert(bytes.end(), sink.bytes(), sink.bytes() + sink.length());
     }
 
-    const int32_t result = WriteFile(path, bytes);
+    const int32_t result = HSX::WriteWholeFile(path, bytes.data(), static_cast<uint32_t>(bytes.size()));
     if (result < 0 && result != host::kTargetExists) return;
     suite->RegisterMediaAccelerator(mCacheKeys->a, mCacheKeys->b, path.c_str(), GetLabel(mFilePath).c_str(),
                                     mFilePath.c_str());
@@ -145,8 +118,8 @@ bool IndexTable::LoadIndexTable() {
     if (!mCacheKeys || GetMediaAcceleratorSuite()->FindMediaAccelerator(kPathCapacity, path, mCacheKeys->a,
                                                                         mCacheKeys->b, GetLabel(mFilePath).c_str()) < 0)
         return false;
-    const std::vector<uint8_t> bytes = ReadFile(path);
-    if (bytes.empty()) return false;
+    std::vector<uint8_t> bytes;
+    if (HSX::ReadWholeFile(path, UINT32_MAX, bytes) < 0 || bytes.empty()) return false;
     try {
         const auto state =
             ParseCacheState(reinterpret_cast<const char*>(bytes.data()), std::min(bytes.size(), GetStateRecordSize()));
