@@ -28,6 +28,8 @@ public:
     /** The request leaves the queue before anything of it ran. */
     virtual int Cancel();
     virtual int CancelDuringCPUProcessing() = 0;
+    /** The request reads, or has read and waits to compute. 0 or more: there will be no computing phase. Negative: it
+     *  goes on, because others rely on what it read. */
     virtual int CancelIO() = 0;
     virtual bool Compare(const std::shared_ptr<DecodeRequest>& other) const;
     virtual ~DecodeRequest();
@@ -55,7 +57,7 @@ public:
     /** 0, or 0xA00F0001 when the queue's executor is stopped and the request will not run. */
     virtual int Queue(std::shared_ptr<IdentifiedDecodeRequest> request) = 0;
     /** Cancels every request with this identifier: a waiting one leaves the queue, one that reads gets no computing
-     *  phase, one that computes is asked to stop. 0. */
+     *  phase unless it insists, one that computes is asked to stop. 0. */
     virtual int Cancel(const uint8_t (&id)[16]) = 0;
     virtual void Reserved();
     virtual void CancelAll() = 0;

@@ -217,9 +217,7 @@ private:
             switch (item->phase) {
             case Phase::Waiting:
             case Phase::Following:
-            case Phase::Ready:
                 mWaiting.erase(item->number);
-                mReady.erase(item->number);
                 item->phase = Phase::Ended;
                 calls.push_back([this, item, request] {
                     Run("Cancel", [&] { return request->Cancel(); });
@@ -227,8 +225,10 @@ private:
                 });
                 break;
             case Phase::Reading:
-                item->cancelled = true;
-                calls.push_back([request] { Run("CancelIO", [&] { return request->CancelIO(); }); });
+            case Phase::Ready:
+                calls.push_back([this, item, request] {
+                    if (Run("CancelIO", [&] { return request->CancelIO(); }) >= 0) EndWithoutComputing(item);
+                });
                 break;
             case Phase::Computing:
                 calls.push_back([request] {
@@ -241,6 +241,16 @@ private:
         }
         lock.unlock();
         for (const auto& call : calls) call();
+    }
+
+    /** Unless it computes already. */
+    void EndWithoutComputing(const ItemPtr& item) {
+        std::unique_lock lock(mMutex);
+        item->cancelled = true;
+        if (mReady.erase(item->number) == 0) return;
+        item->phase = Phase::Ended;
+        lock.unlock();
+        End(item, kCancelTaken);
     }
 
     void End(const ItemPtr& item, int result) {

@@ -3,6 +3,7 @@
 #include "host/DecodeScheduler.h"
 #include "host/FrameCache.h"
 #include "host/HostReports.h"
+#include "host/ResultCodes.h"
 #include "zelcore/Utility.h"
 
 #include <algorithm>
@@ -25,7 +26,8 @@ AsyncPlayer::AsyncPlayer(const Clip& clip, const host::FrameFormat& format)
     mImporter.instance = clip.GetInstance();
     Check(clip.GetImporter().Call(46, &mImporter), 46, clip.GetPath());
     host::SetDecodeObserver([this](const zelcore::utility::Guid&, int result) {
-        if (result < 0) ++mFailedRequests;
+        // With nothing to do, a request leaves its frame to another one.
+        if (result < 0 && result != host::kNothingToDo) ++mFailedRequests;
     });
 }
 

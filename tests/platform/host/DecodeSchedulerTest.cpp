@@ -71,6 +71,7 @@ struct Script {
     Gate* untilRead = nullptr;
     Gate* untilDecoded = nullptr;
     Gate* isDecoding = nullptr;
+    int readCancelled = 0;
 };
 
 class ScriptedRequest : public QB::IdentifiedDecodeRequest {
@@ -96,7 +97,7 @@ public:
         return mScript.decoded;
     }
     int Cancel() override { return mLog.Write("cancel", mId), 0; }
-    int CancelIO() override { return mLog.Write("cancel-read", mId), 0; }
+    int CancelIO() override { return mLog.Write("cancel-read", mId), mScript.readCancelled; }
     int CancelDuringCPUProcessing() override { return mLog.Write("cancel-decode", mId), kCancelTaken; }
     void GetIdentifier(uint8_t (&out)[16]) override { std::fill(std::begin(out), std::end(out), uint8_t(mId)); }
     void PreviouslyCompletedRequestWithSameIdentifier(const std::shared_ptr<QB::IdentifiedDecodeRequest>&,
@@ -176,6 +177,24 @@ TEST(DecodeScheduler, CancelsAccordingToTheStage) {
     EXPECT_EQ(log.GetResult(1), 0); // it decoded to its end all the same
     EXPECT_EQ(log.GetResult(2), kCancelTaken);
     EXPECT_EQ(log.GetResult(3), kCancelTaken);
+}
+
+TEST(DecodeScheduler, ARequestThatReadsMayInsistOnItsEnd) {
+    Log log;
+    const auto queue = MakeSerialQueue();
+    for (const bool insists : {false, true}) {
+        Gate read;
+        Script script;
+        script.untilRead = &read;
+        script.readCancelled = insists ? kCancelTaken : 0;
+        queue->Queue(std::make_shared<ScriptedRequest>(log, 1, script));
+        while (log.Take().find("read") == std::string::npos) std::this_thread::yield();
+        queue->CancelAll();
+        read.Open();
+        queue->WaitUntilIdle();
+        EXPECT_EQ(log.Take(), insists ? "cancel-read 1 decode 1 " : "cancel-read 1 ");
+        EXPECT_EQ(log.GetResult(1), insists ? 0 : kCancelTaken);
+    }
 }
 
 TEST(DecodeScheduler, SharesTheResultOfTheSameRequest) {
