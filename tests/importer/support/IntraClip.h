@@ -92,7 +92,7 @@ public:
     std::shared_ptr<Zarquin::ParentMediaContainer> container;
     std::shared_ptr<Zarquin::DecoderStateMXF> state;
 
-private:
+protected:
     const Description mDescription;
     const std::shared_ptr<zelcore::threads::AsyncExecutor> mExecutor =
         zelcore::threads::CreateSubExecutor(zelcore::threads::CreateIOBoundExecutor(), 2);

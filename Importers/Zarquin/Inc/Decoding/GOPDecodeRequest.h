@@ -28,6 +28,8 @@ public:
 
 private:
     void DoAsyncGOPRead();
+    /// Also when the frame failed and its neighbour stands in its place, of which the user has been told.
+    bool IsCached() const;
 
     std::unique_ptr<GOPDecoderDeprecated> mGOPDecoder; ///< empty when the clip has no file for the frame
 };

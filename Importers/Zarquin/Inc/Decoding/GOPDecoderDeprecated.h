@@ -3,11 +3,11 @@
 #include "Brastel/SegmentedMemoryBuffer.h"
 #include "Decoding/GOPDecoder.h"
 #include "HostFrames.h"
-#include "Plexon/VideoFrames.h"
+#include "host/QPix.h"
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -24,15 +24,15 @@ class MediaFileDescriptor;
  *  that one of them has taken on, so that no group is read twice, and the gates of those who wait for such a frame.
  *  Decoded frames go into the host's cache, at one size.
  *
- *  Frame numbers count frames as they are shown, as the callers count those of the file. Answers are host result codes.
+ *  Frame numbers count frames as they are shown, as the callers count those of the clip. Answers are host result codes.
  *
- *  Order of calls: ReadGOP, then DecodeGOP after kNoError and kNothingToDo. CancelFrameInGOP may come from another
- *  thread at any time. */
+ *  Order of calls: ReadGOP, and after kNoError DecodeGOP. CancelFrameInGOP may come from another thread at any time.
+ *  However a decoder ends, no frame stays in flight because of it. */
 class GOPDecoderDeprecated {
 public:
     using FrameSize = GOPDecoder::FrameSize;
 
-    /// `synchronousOrigin`: made for a caller that waits for its frame.
+    /// `synchronousOrigin`: made for a caller that waits for its frame, and whom no cancel concerns.
     GOPDecoderDeprecated(std::shared_ptr<EssenceDescriptor> essence, std::shared_ptr<MediaFileDescriptor> file,
                          FrameSize size, Importer::HostFrames hostFrames, bool synchronousOrigin);
     virtual ~GOPDecoderDeprecated();
@@ -40,11 +40,11 @@ public:
     GOPDecoderDeprecated& operator=(const GOPDecoderDeprecated&) = delete;
 
     /** kNoError when there is something to decode; kFrameInFlight when another decoder has the frame, and opens its
-     * gate when it is done; kNothingToDo when the cache has it or the request was cancelled. `leaveOut`: frames at the
-     * start that need the group before may stay unread. */
+     *  gate when it is done; kNothingToDo when the cache has it or the request was cancelled. `leaveOut`: frames at the
+     *  start that need the group before may stay unread. */
     int32_t ReadGOP(int64_t frame, bool leaveOut);
-    /** kNoError when the requested frame was decoded; kNothingToDo when all was cancelled; kNoDecoder. Afterwards no
-     *  frame of the group is in flight: one that failed was replaced by its neighbour, and the user told. */
+    /** kNoError when the requested frame was decoded; kNothingToDo when all was cancelled; kNoDecoder. A frame that
+     *  failed is replaced by its neighbour, and the user told. */
     int32_t DecodeGOP();
     /// Gives the whole group up, but for frames that somebody waits for.
     void CancelFrameInGOP(int64_t frame);
@@ -54,15 +54,43 @@ public:
     const std::shared_ptr<MediaFileDescriptor>& GetMediaFileDescriptor() const { return mMediaFileDescriptor; }
 
 private:
+    struct Picture {
+        int64_t position; ///< stored
+        int64_t frame;    ///< by the frame index; -1 or lower for one that is never shown
+    };
+    struct Substitution {
+        int64_t frame, substitute;
+    };
+
+    // Reading, with the file's lock. kNoError with something in mPictures, or why not.
+    int32_t ReadPictures(int64_t frame, bool leaveOut);
     int32_t ReadGOPForProxy(int64_t frame);
-    /// Nobody may go on waiting for a frame that cannot be read.
+
+    // Frames in flight
+    /// kFrameInFlight or kNothingToDo when the frame needs no reading; else kNoError, and it is this decoder's.
+    int32_t TakeOnFrame(int64_t frame);
+    /// The same for the other frames that were read. kNothingToDo when all was cancelled.
+    int32_t TakeOnPictures();
+    /// The frame will come without this decoder's doing.
+    std::optional<int32_t> FindElsewhere(int64_t frame);
+    void TakeOn(int64_t frame);
+    /// Everything was cancelled.
+    bool IsGivenUp() const;
+    /// Nobody may go on waiting for frames that will not come.
+    void ReleaseFrames();
+    /// Lets those go who wait for a frame. Hold the file's mGOPRequestMutex.
+    void ReleaseFrame(int64_t frame);
     void ReportReadError(int64_t frame);
 
-    bool GetNextDecodedFrame(QPixHandle& picture, int32_t& temporalReference, int32_t& flag);
-    /// The frame that the next picture of the decoder is.
-    int64_t MapOutputFrame(int64_t position, int32_t keyGroup, int32_t temporalReference) const;
-    /// Hold the file's mGOPRequestMutex.
-    int32_t CompleteFrame(int64_t frame);
+    // Decoding
+    int32_t DecodePictures();
+    bool StartDecoder(MainConceptDecoder& decoder);
+    /// The frame that a decoded picture is. `groupStart` is the stored position of the first picture of its group.
+    int64_t MapOutputFrame(const Picture& picture, int64_t groupStart, int32_t temporalReference) const;
+    /// False when the decoder's current picture cannot be had.
+    bool CachePicture(MainConceptDecoder& decoder, int64_t frame);
+    /// Ends a frame that this decoder has taken on. Hold the file's mGOPRequestMutex.
+    std::optional<Substitution> CompleteFrame(int64_t frame);
     /// The nearest decoded frame, rather one before; -1 for none.
     int64_t FindSubstituteFrame(int64_t frame) const;
 
@@ -74,17 +102,14 @@ private:
     const FrameSize mFrameSize;
     const Importer::HostFrames mHostFrames;
     const bool mSynchronousOrigin;
-    const bool mDecodeToFullRange;
 
-    std::shared_ptr<MainConceptDecoder> mDecoder;
     SegmentedMemoryBuffer mCompressedData{0};
     int64_t mRequestedFrame = 0;
-    int64_t mStartPosition = 0;       ///< stored position of the first edit unit read
-    int32_t mKeyFrameInterval = 0;    ///< edit units from the first key frame to the second
-    int32_t mFramesToProcess = 0;     ///< pictures to decode
-    std::vector<int64_t> mGOPFrames;  ///< frames read, in stored order; guarded by the file's mGOPRequestMutex
-    std::set<int64_t> mDecodedFrames; ///< guarded in the same way
-    std::atomic<bool> mCanceled = false;
+    std::vector<Picture> mPictures; ///< to decode, in stored order
+    std::set<int64_t> mDecodedFrames;
+    // Guarded by the file's mGOPRequestMutex
+    std::set<int64_t> mFramesTakenOn; ///< and neither completed nor given up
+    bool mCanceled = false;
 };
 
 } // namespace Zarquin

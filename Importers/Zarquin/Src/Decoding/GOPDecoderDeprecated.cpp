@@ -1,0 +1,281 @@
+#include "Decoding/GOPDecoderDeprecated.h"
+
+#include "Codecs/EssenceDescriptor.h"
+#include "Decoding/GOPFrameTransfer.h"
+#include "FileModel/MXFSupport.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "Index/IndexTable.h"
+#include "host/ResultCodes.h"
+#include "mxf/EssenceReaders.h"
+#include "mxf/Exceptions.h"
+#include "mxf/StructuralMetadata.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Profiler.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+using ElementEditUnit = MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit;
+using MSDK::Pro::Exceptions::BaseException;
+using MSDK::Pro::IndexTables::IndexEntry;
+using zelcore::threads::ScopedLock;
+
+namespace {
+
+constexpr int32_t kSegmentSize = 16 * 1024 * 1024, kProxySegmentSize = 384000;
+/// Where reading ends when the wanted frame does not turn up, and in streams that have nothing but key frames.
+constexpr size_t kMostPictures = 24, kMostKeyFrames = 12;
+
+constexpr uint8_t kForward = IndexEntry::kForwardPrediction, kBackward = IndexEntry::kBackwardPrediction;
+
+zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.GOPDecoderDeprecated");
+
+/// Proxy files have no frame index. Each of their edit units holds some groups of pictures, so many at each frame rate.
+struct ProxyChunk {
+    int32_t rateNumerator, rateDenominator;
+    int64_t frames;
+};
+constexpr ProxyChunk kProxyChunks[] = {{24000, 1001, 48}, {25, 1, 50}, {30000, 1001, 60}};
+
+int64_t GetProxyChunkLength(const MSDK::Pro::Types::Rational& rate) {
+    const auto* chunk = std::ranges::find_if(kProxyChunks, [&](const ProxyChunk& each) {
+        return int64_t{each.rateNumerator} * rate.denominator() == int64_t{each.rateDenominator} * rate.numerator();
+    });
+    return rate.numerator() > 0 && chunk != std::end(kProxyChunks) ? chunk->frames : 0;
+}
+
+/** Follows the pictures from a key frame on, in stored order.
+ *
+ *  A group goes on behind the next key frame: the pictures stored there that are shown before it need both. */
+class GroupWalk {
+public:
+    void Advance(const ElementEditUnit& unit) {
+        const bool followsKeyFrame = mPrediction == 0;
+        mPrediction = unit.flags & (kForward | kBackward);
+        const bool isKeyFrame = mPrediction == 0 || unit.keyFrameOffset == 0;
+        ++mIndex;
+        if (isKeyFrame && ++mKeyFrames == 2) mSecondKeyFrame = mIndex;
+        mForwardPictures += mPrediction == kForward;
+        mHasOnlyKeyFrames = mSecondKeyFrame == 1 && isKeyFrame && followsKeyFrame;
+    }
+
+    /// Pictures behind the first one.
+    int64_t GetIndex() const { return mIndex; }
+    int64_t GetSecondKeyFrame() const { return mSecondKeyFrame; }
+    bool IsAtSecondKeyFrame() const { return mKeyFrames == 2 && mIndex == mSecondKeyFrame; }
+    bool HasOnlyKeyFrames() const { return mHasOnlyKeyFrames; }
+    /// The picture belongs to a later group.
+    bool IsBehindGroup() const { return mKeyFrames > 2 || (mKeyFrames == 2 && mPrediction == kForward); }
+    bool IsBidirectional() const { return mPrediction & kBackward; }
+    /// The picture is shown before the first key frame. `isBackwardEnough`: also when it needs no other one.
+    bool IsLeading(bool isBackwardEnough) const {
+        const bool isOfOtherGroup = (mPrediction & kForward) || isBackwardEnough;
+        return mKeyFrames < 2 && mForwardPictures == 0 && (mPrediction & kBackward) && isOfOtherGroup;
+    }
+
+private:
+    uint8_t mPrediction = 0;
+    int64_t mIndex = -1, mSecondKeyFrame = 0;
+    int mKeyFrames = 0, mForwardPictures = 0;
+    bool mHasOnlyKeyFrames = false;
+};
+
+/// No picture before this one refers to it.
+bool IsFollowedByForwardPicture(IndexTable& index, int64_t position) {
+    return index.FindSegment(position + 1) &&
+           (index.GetIndexEntryForPosition(position + 1).flags() & (kForward | kBackward)) == kForward;
+}
+
+} // namespace
+
+GOPDecoderDeprecated::GOPDecoderDeprecated(std::shared_ptr<EssenceDescriptor> essence,
+                                           std::shared_ptr<MediaFileDescriptor> file, FrameSize size,
+                                           Importer::HostFrames hostFrames, bool synchronousOrigin)
+    : mEssenceDescriptor(std::move(essence)),
+      mMediaFileDescriptor(std::move(file)),
+      mFrameSize(size),
+      mHostFrames(std::move(hostFrames)),
+      mSynchronousOrigin(synchronousOrigin) {}
+
+GOPDecoderDeprecated::~GOPDecoderDeprecated() { ReleaseFrames(); }
+
+// ---- Reading
+
+int32_t GOPDecoderDeprecated::ReadGOP(int64_t frame, bool leaveOut) {
+    ZEL_PROFILE("Zarquin::ReadGOP", 6);
+    const zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "ReadFromDisk", frame);
+    ZEL_TRACE("Zarquin", 8, "ReadGOP request for frame " << frame);
+    mRequestedFrame = frame;
+    // Nobody should wait for the file because of a frame that needs no reading.
+    if (const auto answer = FindElsewhere(frame)) return *answer;
+
+    ScopedLock fileLock(*mMediaFileDescriptor->mMutex, "GOPDecoderDeprecated::ReadGOP");
+    int32_t result = TakeOnFrame(frame);
+    if (result != host::kNoError) return result;
+    try {
+        const bool isProxy = mEssenceDescriptor->mStreamFlags & EssenceDescriptor::kMpeg4Simple;
+        result = isProxy ? ReadGOPForProxy(frame) : ReadPictures(frame, leaveOut);
+        if (result == host::kNoError) result = TakeOnPictures();
+    } catch (const BaseException& exception) {
+        ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during ReadGOP(): " << exception.what());
+        result = host::kOperationFailed;
+    }
+    if (result == host::kNothingToDo)
+        ZEL_TRACE("Zarquin", 8,
+                  "ReadGOP (frame " << frame << ") : Canceled an entire gop decode during the disk read phase.");
+    else if (result != host::kNoError)
+        ReportReadError(frame);
+    return result;
+}
+
+int32_t GOPDecoderDeprecated::ReadPictures(int64_t frame, bool leaveOut) {
+    const auto index = mMediaFileDescriptor->GetIndexTable();
+    auto* reader = mMediaFileDescriptor->GetVideoElementReader();
+    if (!index || !reader) return host::kOperationFailed;
+    const int64_t origin = mEssenceDescriptor->mTrackOrigin;
+    const bool isOldMatroxFile = mEssenceDescriptor->mIsOldMatroxFile;
+    const int64_t start = index->GetKeyFrameForPosition(frame + origin, false, isOldMatroxFile);
+    const int64_t earliest = index->GetEarliestPresentationFrame(start) - origin;
+
+    ElementEditUnit unit;
+    {
+        ZEL_PROFILE("Zarquin::ReadGOP::Seek", 8);
+        if (start < 0 || !reader->seekEditUnit(start)) return host::kOperationFailed;
+        reader->nextEditUnit(0, unit);
+    }
+    mCompressedData.SetBlockSize(kSegmentSize);
+    GroupWalk walk;
+    const auto isComplete = [&] {
+        if (walk.HasOnlyKeyFrames()) return mPictures.size() >= kMostKeyFrames;
+        return mPictures.size() >= kMostPictures || frame <= walk.GetSecondKeyFrame() + earliest ||
+               std::ranges::find(mPictures, frame, &Picture::frame) != mPictures.end();
+    };
+    for (; unit.packet; reader->nextEditUnit(0, unit)) {
+        ZEL_TRACE("Zarquin", 7, DescribeEditUnit(unit));
+        if (IsGivenUp()) return host::kNothingToDo;
+        walk.Advance(unit);
+        const int64_t position = start + walk.GetIndex();
+        const bool isBehindGroup =
+            walk.IsBehindGroup() || (walk.IsAtSecondKeyFrame() && IsFollowedByForwardPicture(*index, position));
+        if (isBehindGroup && isComplete()) break;
+
+        const bool isClosed = mEssenceDescriptor->IsHEVC() && unit.closedGOP;
+        if (leaveOut && !isClosed && walk.IsLeading(isOldMatroxFile && start > 0)) continue;
+        const int32_t result = AppendEditUnit(*unit.packet, mCompressedData);
+        if (result == host::kNoError) {
+            mPictures.push_back({position, index->GetDisplayPosition(position) - origin});
+        } else if (mPictures.empty()) {
+            return result;
+        } else if (!walk.IsBidirectional()) {
+            break; // those behind it refer to it
+        }
+    }
+    return mPictures.empty() ? host::kOperationFailed : host::kNoError;
+}
+
+int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
+    ZEL_PROFILE("Zarquin::ReadGOPForProxy", 6);
+    ZEL_TRACE("Zarquin", 8, "ReadGOPForProxy request for frame " << frame);
+    const auto track = mMediaFileDescriptor->GetPictureTrack();
+    const auto* rate = track ? track->editRate() : nullptr;
+    const int64_t chunkLength = rate ? GetProxyChunkLength(*rate) : 0;
+    const auto storage = mMediaFileDescriptor->GetContentStorageReader(0);
+    if (chunkLength == 0 || frame < 0 || !storage) return host::kOperationFailed;
+
+    const int64_t start = frame / chunkLength * chunkLength;
+    const auto reader = storage->elementReader(GetTrackName(*track), 0, -1, {rate->numerator(), rate->denominator()});
+    if (!reader || !reader->seekEditUnit(start)) return host::kOperationFailed;
+    ElementEditUnit chunk;
+    reader->nextEditUnit(0, chunk);
+    if (!chunk.packet || chunk.packet->length() == 0) return host::kOperationFailed;
+    ZEL_TRACE("Zarquin", 9, DescribeEditUnit(chunk));
+    if (IsGivenUp()) return host::kNothingToDo;
+
+    mCompressedData.SetBlockSize(kProxySegmentSize);
+    const int32_t result = AppendEditUnit(*chunk.packet, mCompressedData);
+    if (result != host::kNoError) return result;
+    const int64_t end = std::min(start + chunkLength, mMediaFileDescriptor->mVideoFormat->mDuration);
+    for (int64_t next = start; next < end; ++next) mPictures.push_back({next, next});
+    return host::kNoError;
+}
+
+// ---- Frames in flight
+
+std::optional<int32_t> GOPDecoderDeprecated::FindElsewhere(int64_t frame) {
+    MediaFileDescriptor& file = *mMediaFileDescriptor;
+    ScopedLock lock(file.mGOPRequestMutex, "ReadGOP checking for frames in process");
+    if (mCanceled) return host::kNothingToDo;
+    // A frame goes into the cache first and leaves the ones in flight then: it is always in one of them.
+    if (IsFrameCached(frame)) {
+        ZEL_TRACE("Zarquin", 8, "ReadGOP: Cache hit for requested frame " << frame << ", exiting.");
+        return host::kNothingToDo;
+    }
+    if (!file.mOutstandingFrameRequests.contains(frame)) return std::nullopt;
+    // The gate also keeps the other decoder from giving the frame up when its own request is cancelled.
+    auto& gate = file.mGOPFrameGates[frame];
+    if (!gate) gate = std::make_shared<zelcore::threads::Gate>();
+    ZEL_TRACE("Zarquin", 8, "Frame " << frame << " already in flight");
+    return host::kFrameInFlight;
+}
+
+int32_t GOPDecoderDeprecated::TakeOnFrame(int64_t frame) {
+    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "ReadGOP checking for frames in process");
+    if (const auto answer = FindElsewhere(frame)) return *answer;
+    TakeOn(frame);
+    return host::kNoError;
+}
+
+int32_t GOPDecoderDeprecated::TakeOnPictures() {
+    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "ReadGOP inserting into frames in process");
+    if (IsGivenUp()) return host::kNothingToDo;
+    for (const Picture& picture : mPictures)
+        if (picture.frame >= 0) TakeOn(picture.frame);
+    return host::kNoError;
+}
+
+void GOPDecoderDeprecated::TakeOn(int64_t frame) {
+    mFramesTakenOn.insert(frame);
+    mMediaFileDescriptor->mOutstandingFrameRequests.insert(frame);
+}
+
+bool GOPDecoderDeprecated::IsGivenUp() const {
+    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "GOPDecoderDeprecated::IsGivenUp");
+    return !mSynchronousOrigin && mFramesTakenOn.empty();
+}
+
+void GOPDecoderDeprecated::ReleaseFrames() {
+    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "GOPDecoderDeprecated::ReleaseFrames");
+    for (const int64_t frame : mFramesTakenOn) ReleaseFrame(frame);
+    mFramesTakenOn.clear();
+}
+
+void GOPDecoderDeprecated::ReleaseFrame(int64_t frame) {
+    MediaFileDescriptor& file = *mMediaFileDescriptor;
+    file.mOutstandingFrameRequests.erase(frame);
+    if (const auto gate = file.mGOPFrameGates.extract(frame)) gate.mapped()->Open();
+}
+
+void GOPDecoderDeprecated::ReportReadError(int64_t frame) {
+    ZEL_TRACE("Zarquin", 6, "Read error encountered at frame " << frame);
+    ReleaseFrames();
+}
+
+void GOPDecoderDeprecated::CancelFrameInGOP(int64_t frame) {
+    ZEL_TRACE("Zarquin", 8, "Frame " << frame << " cancel request");
+    MediaFileDescriptor& file = *mMediaFileDescriptor;
+    ScopedLock lock(file.mGOPRequestMutex, "CancelFrameInGOP");
+    if (file.mGOPFrameGates.contains(frame)) {
+        ZEL_TRACE("Zarquin", 7,
+                  "Skipping frame cancellation of " << frame << " as it's a required/synchronous request");
+        return;
+    }
+    mCanceled = true;
+    std::erase_if(mFramesTakenOn, [&](int64_t taken) {
+        const bool isAwaited = file.mGOPFrameGates.contains(taken);
+        if (!isAwaited) file.mOutstandingFrameRequests.erase(taken);
+        return !isAwaited;
+    });
+}
+
+} // namespace Zarquin

@@ -1,0 +1,153 @@
+#include "Codecs/DebugDatabaseFlag.h"
+#include "Codecs/EssenceDescriptor.h"
+#include "Decoding/GOPDecoderDeprecated.h"
+#include "Decoding/GOPFrameTransfer.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "HSX/File.h"
+#include "host/ResultCodes.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Profiler.h"
+#include "zelcore/Strings.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+namespace Zarquin {
+
+using zelcore::threads::ScopedLock;
+
+namespace {
+
+constexpr uint32_t kBlack = 0xFF000000;
+constexpr const char* kSubstitutionText =
+    "$$$/Halvorn/Zarquin/FrameSubstitutionError=Error retrieving frame @0 at time @1 from the file: @2, substituting "
+    "frame @3";
+
+zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.GOPDecoderDeprecated");
+
+} // namespace
+
+int32_t GOPDecoderDeprecated::DecodeGOP() {
+    ZEL_TRACE("Zarquin", 8,
+              "DecodeGOP request for frame " << mRequestedFrame << ", mFramesToProcess: " << mPictures.size());
+    if (mPictures.empty()) return host::kOperationFailed;
+    ZEL_PROFILE("Zarquin::DecodeGOP", 6);
+    const zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "Decoding", mRequestedFrame);
+    const int32_t result = DecodePictures();
+
+    std::vector<Substitution> substitutions;
+    {
+        ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "DecodeGOP removing from mOutstandingFrameRequests");
+        for (const int64_t frame : std::exchange(mFramesTakenOn, {}))
+            if (const auto substitution = CompleteFrame(frame)) substitutions.push_back(*substitution);
+    }
+    // A report may read the file, whose lock is taken before the other one.
+    for (const auto& [frame, substitute] : substitutions)
+        ReportMissingFrame(*mMediaFileDescriptor, frame, substitute, kSubstitutionText);
+    return result;
+}
+
+int32_t GOPDecoderDeprecated::DecodePictures() {
+    bool toFullRange = false;
+    mEssenceDescriptor->mDecoderParameters.GetValue("DecoderParameter_DecodeToFullRange", toFullRange);
+    const auto decoder =
+        BorrowMainConceptDecoder(*mEssenceDescriptor, *mMediaFileDescriptor, mHostFrames.GetImporterID(), toFullRange);
+    if (!decoder) return host::kNoDecoder;
+    if (!StartDecoder(*decoder)) return host::kOperationFailed;
+
+    int64_t groupStart = mPictures.front().position, frame = 0;
+    for (const Picture& picture : mPictures) {
+        if (IsGivenUp()) {
+            ZEL_TRACE("Zarquin", 8,
+                      "DecodeGOP (frame " << mRequestedFrame
+                                          << ") : Canceled an entire gop decode during the decode phase.");
+            return host::kNothingToDo;
+        }
+        int32_t temporalReference = 0, startsGroup = 0;
+        bool isDecoded = decoder->QueueNextPicture(temporalReference, startsGroup);
+        // Those behind a lost picture count from it all the same.
+        if (startsGroup == 1) groupStart = picture.position;
+        if (isDecoded) {
+            frame = MapOutputFrame(picture, groupStart, temporalReference);
+            isDecoded = CachePicture(*decoder, frame);
+        }
+        if (isDecoded) {
+            mDecodedFrames.insert(frame);
+        } else {
+            ZEL_TRACE("Zarquin", 1, "Requested frame " << frame << "  wasn't decoded!");
+        }
+    }
+    return mDecodedFrames.contains(mRequestedFrame) ? host::kNoError : host::kOperationFailed;
+}
+
+bool GOPDecoderDeprecated::StartDecoder(MainConceptDecoder& decoder) {
+    decoder.SetCompressedBuffer(&mCompressedData);
+    decoder.FlushCache();
+    uint8_t fileStart[MediaFileDescriptor::kProxyHeaderSize];
+    if (mEssenceDescriptor->mCodec == "mpg4"_codec && mMediaFileDescriptor->ReadSPSDataForProxy(fileStart))
+        decoder.SetSPSData(fileStart);
+    return decoder.FindSequenceHeader() && decoder.ProcessSequenceHeader();
+}
+
+int64_t GOPDecoderDeprecated::MapOutputFrame(const Picture& picture, int64_t groupStart,
+                                             int32_t temporalReference) const {
+    if (mEssenceDescriptor->mCodec != "mpg2"_codec) return picture.frame;
+    // Some writers' index does not know that pictures are reordered; the pictures themselves do.
+    return groupStart - mEssenceDescriptor->mTrackOrigin + mMediaFileDescriptor->mStartPosition + temporalReference;
+}
+
+bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t frame) {
+    const int64_t duration = mMediaFileDescriptor->mVideoFormat->mDuration;
+    if (frame < 0 || (duration >= 0 && frame >= mMediaFileDescriptor->mStartPosition + duration)) {
+        ZEL_TRACE("Zarquin", 7, "Discarding frame " << frame << " as it's outside the reported duration of the clip.");
+        return true;
+    }
+    // The group before may have brought the key frame.
+    if (IsFrameCached(frame)) return true;
+    const host::QPixReference picture = TransferPicture(
+        *mEssenceDescriptor, decoder, static_cast<int32_t>(mFrameSize.mWidth), static_cast<int32_t>(mFrameSize.mHeight),
+        decoder.GetDecodeBufferHeight(), [&] { return decoder.TransferCurrentPicture(); });
+    if (!picture) return false;
+    ZEL_TRACE("Zarquin", 7,
+              zelcore::string::UTF16ToUTF8String(mMediaFileDescriptor->mFilePath)
+                  << " : Stashing frame " << frame << " in cache");
+    mHostFrames.Add(picture.get(), frame);
+    return true;
+}
+
+auto GOPDecoderDeprecated::CompleteFrame(int64_t frame) -> std::optional<Substitution> {
+    std::optional<Substitution> substitution;
+    const bool isMissing = mMediaFileDescriptor->mOutstandingFrameRequests.contains(frame) &&
+                           !mDecodedFrames.contains(frame) && !IsFrameCached(frame);
+    const int64_t substitute = isMissing ? FindSubstituteFrame(frame) : -1;
+    const host::QPixReference picture = substitute >= 0 ? LookUpCachedFrame(substitute) : nullptr;
+    if (picture) {
+        mHostFrames.AddForAnyColor(picture.get(), frame);
+        substitution = {frame, substitute};
+    }
+    ReleaseFrame(frame);
+    return substitution;
+}
+
+int64_t GOPDecoderDeprecated::FindSubstituteFrame(int64_t frame) const {
+    const bool isWanted =
+        GetDebugDatabaseFlag(zelcore::debug::DebugDatabase::Instance(), "DecodeErrors.MXF.PatchGOP", true);
+    if (!isWanted || mDecodedFrames.empty()) return -1;
+    const auto behind = mDecodedFrames.upper_bound(frame);
+    return behind == mDecodedFrames.begin() ? *behind : *std::prev(behind);
+}
+
+host::QPixReference GOPDecoderDeprecated::LookUpCachedFrame(int64_t frame) const {
+    return mHostFrames.Find(frame, {mFrameSize.mWidth, mFrameSize.mHeight, mEssenceDescriptor->mPixelFormat});
+}
+
+void GOPDecoderDeprecated::CacheErrorFrame(int64_t frame) {
+    const host::QPixReference picture = MakeFilledPicture(*mEssenceDescriptor, static_cast<int32_t>(mFrameSize.mWidth),
+                                                          static_cast<int32_t>(mFrameSize.mHeight), kBlack);
+    if (!picture) return;
+    ZEL_TRACE("Zarquin", 8, "Stashing frame " << frame << " in cache (ERROR!)");
+    mHostFrames.AddForAnyColor(picture.get(), frame);
+}
+
+} // namespace Zarquin

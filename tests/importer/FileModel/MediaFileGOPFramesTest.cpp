@@ -1,0 +1,62 @@
+#include "Decoding/GOPDecoderDeprecated.h"
+#include "host/ResultCodes.h"
+#include "importer/support/LongGOPClip.h"
+#include "support/TestClips.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+#include <thread>
+
+using namespace Zarquin;
+using test_support::LongGOPClip;
+
+namespace {
+
+constexpr int64_t kFrame = 5;
+const LongGOPClip::Description kDescription{"mpg2"_codec, "yv17"_format, 1280, 720};
+
+struct OtherDecoder : GOPDecoderDeprecated {
+    OtherDecoder(const LongGOPClip& clip, FrameSize size)
+        : GOPDecoderDeprecated(clip.essence, clip.file, size,
+                               Importer::HostFrames(clip.state->GetImporterID(), nullptr, {}), false) {}
+};
+
+void WaitForSomebodyAtAGate(const LongGOPClip& clip) {
+    for (;;) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        const zelcore::threads::ScopedLock lock(clip.file->mGOPRequestMutex);
+        if (!clip.file->mGOPFrameGates.empty()) return;
+    }
+}
+
+} // namespace
+
+TEST(MediaFileGOPFramesThreads, WhoWaitsGetsTheFrameWhateverBecomesOfTheOtherDecoder) {
+    struct Case {
+        const char* what;
+        uint32_t width, height;
+        bool isDecoded;
+    };
+    constexpr Case kCases[] = {
+        {"it brings the frame", 1280, 720, true},
+        {"it brings another size", 640, 360, true},
+        {"it is given up", 1280, 720, false},
+    };
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.what);
+        const LongGOPClip clip(test_support::Clip("mpeg2-closed.mxf"), kDescription, 150);
+        std::optional<OtherDecoder> other(std::in_place, clip, GOPDecoder::FrameSize{test.width, test.height});
+        ASSERT_EQ(other->ReadGOP(kFrame, true), host::kNoError);
+        host::QPixReference picture;
+        std::jthread waiting([&] { picture = clip.FetchFrame(kFrame); });
+        WaitForSomebodyAtAGate(clip);
+        other->CancelFrameInGOP(kFrame);
+        if (test.isDecoded) other->DecodeGOP();
+        other.reset();
+        waiting.join();
+        ASSERT_TRUE(picture);
+        EXPECT_EQ(host::GetPicture(picture.get()).bounds.GetWidth(), 1280);
+        EXPECT_TRUE(clip.IsIdle());
+    }
+}
