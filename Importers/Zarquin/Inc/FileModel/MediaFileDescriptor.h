@@ -49,6 +49,7 @@ class Guid;
 
 namespace Zarquin {
 
+class CustomAsyncAudioReader;
 class CustomReader;
 class EssenceDescriptor;
 class GOPDecoderManager;
@@ -293,6 +294,16 @@ protected:
     bool ReadFromFile(void* buffer, uint64_t size, uint64_t offset);
     /// Shows how far a read came that the fail-safe timeout may end.
     void TraceCheckpoint(const char* operation, int checkpoint) const;
+
+    // Steps of ReadMOGAudio.
+    int32_t ReadAudioTracks(const TrackAudioInfo& audio, uint64_t editUnit, uint64_t offset, uint32_t count,
+                            uint8_t* buffer, int32_t& samplesRead);
+    uint32_t ReadAudioTrack(MSDK::Pro::MXFIO::ElementReader& reader, const TrackAudioInfo& audio,
+                            const AudioTrackEntry& track, uint64_t editUnit, uint64_t offset, uint32_t count,
+                            uint8_t* buffer);
+    /// Reads all tracks at once.
+    static int32_t FetchAudio(CustomAsyncAudioReader& reader, const TrackAudioInfo& audio, uint64_t editUnit,
+                              uint64_t offset, uint32_t count, uint8_t* buffer, int32_t& samplesRead);
 
     // Each reads one sound track from where its reader stands, `offset` sample frames further on, and answers the
     // sample frames it wrote. `frameSize` is in bytes, for the channels of the track.

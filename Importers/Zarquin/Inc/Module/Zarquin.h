@@ -227,6 +227,7 @@ protected:
                                VideoFormatInfo& format, WideStringPair& startTimecode);
     /// From now on the clip has this codec and its rate.
     void SetEssenceDescriptor(const std::shared_ptr<EssenceDescriptor>& essence);
+    class SoundDescription;
     /** Describes the sound tracks that one file declares.
      *  `startTimecode` may be null; `videoFile` is empty when the sound lies in the clip's own file.
      *  0 also when no track can be used, 3 for a sample format nobody reads, 29 without metadata, 31 without file. */
@@ -242,6 +243,10 @@ protected:
     /// Finds the sound files that belong to a picture file of its own, adds them to the segment and remembers them.
     void FindCompanionAudioFiles(const std::shared_ptr<MediaSegment>& segment, const VideoTiming& timing,
                                  const host::FileInformationRecord& record);
+    /// False when the file is none of the clip's. `packages` are the UIDs of those still wanted; null takes any.
+    bool DescribeCompanion(const std::shared_ptr<MediaFileDescriptor>& file,
+                           const std::shared_ptr<MediaFileDescriptor>& videoFile, const VideoTiming& timing,
+                           std::vector<std::u16string>* packages);
     /// The sound files that the host names for the segment.
     std::vector<std::u16string> ReadHostAudioAssociation(const host::FileInformationRecord& record,
                                                          const MediaSegment& segment);

@@ -69,6 +69,7 @@ public:
      *  the essence. Answers 0, or -1 with no samples when a read failed. */
     int32_t FetchAudio(uint32_t sampleCount, uint32_t blockSize, uint64_t sampleOffset, uint8_t* destination,
                        uint32_t& samplesRead);
+    uint32_t GetSoundElementCount() const { return static_cast<uint32_t>(mSounds.size()); }
 
 private:
     /// The sound of the next edit units, each from its first sound element on. None when a read failed.

@@ -1,0 +1,267 @@
+#include "Codecs/EssenceDescriptor.h"
+#include "FileModel/CustomReader.h"
+#include "FileModel/MXFSupport.h"
+#include "FileModel/MediaFileDescriptorExternalSource.h"
+#include "FileModel/OperationalPatterns.h"
+#include "MetadataLookups.h"
+#include "Module/HostSuiteCache.h"
+#include "Module/SoundTrackFacts.h"
+#include "Module/StartTimecode.h"
+#include "Module/UsageReporting.h"
+#include "Module/Zarquin.h"
+#include "Readers/Op1bAudioElementReader.h"
+#include "mxf/GenericContainer.h"
+#include "mxf/StructuralMetadata.h"
+#include "zelcore/Debug.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+using MSDK::Pro::MXFIO::ElementReader;
+using MSDK::Pro::Types::UniversalLabel;
+using ElementEditUnit = MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit;
+
+namespace {
+
+/// Such a track is not described, and the next one is looked at.
+constexpr int32_t kSkip = -1;
+
+constexpr UniversalLabel kBigEndianContainer("06.0e.2b.34.04.01.01.07.0d.01.13.01.01.04.01.00");
+constexpr UniversalLabel kBigEndianCompression("06.0e.2b.34.04.01.01.07.04.02.02.01.7e.00.00.00");
+constexpr UniversalLabel kALawContainers[] = {UniversalLabel("06.0e.2b.34.04.01.01.03.0d.01.03.01.02.0a.03.00"),
+                                              UniversalLabel("06.0e.2b.34.04.01.01.01.0d.01.03.01.02.0a.03.00")};
+/// The sound of DV lies inside its pictures.
+constexpr UniversalLabel kDVContainer("06.0e.2b.34.04.01.01.01.0d.01.03.01.02.02");
+
+bool IsDVContainer(const UniversalLabel& label) {
+    if (label.size() < UniversalLabel::kSize) return false;
+    constexpr uint32_t kVersion = 7;
+    for (uint32_t i = 0; i < kDVContainer.size(); ++i)
+        if (i != kVersion && label[i] != kDVContainer[i]) return false;
+    return true;
+}
+
+/// host::kNoError, kSkip, or host::kUnsupported for samples that nobody reads.
+int32_t GetSampleForm(const Structural::GenericSoundEssenceDescriptor& sound, SampleForm& form) {
+    form = SampleForm::littleEndian;
+    const UniversalLabel* container = sound.essenceContainer();
+    const UniversalLabel* compression = sound.soundEssenceCompression();
+    if (!container) return host::kNoError;
+    if (IsDVContainer(*container)) return kSkip;
+    if (*container == kBigEndianContainer && compression) {
+        if (*compression != kBigEndianCompression) return host::kUnsupported;
+        form = SampleForm::bigEndian;
+    }
+    if (std::ranges::find(kALawContainers, *container) != std::end(kALawContainers)) form = SampleForm::aLaw;
+    return host::kNoError;
+}
+
+bool HasSameLayout(const TrackAudioInfo& a, const TrackAudioInfo& b) {
+    const auto layout = [](const TrackAudioInfo& info) {
+        return std::tie(info.mSampleRate, info.mDurationInSamples, info.mBitsPerSample, info.mSampleType,
+                        info.mEditRateNum, info.mEditRateDen, info.mSamplesPerEditUnit, info.mCoding);
+    };
+    return layout(a) == layout(b);
+}
+
+/// Sample frames that one edit unit holds.
+uint64_t CountSamples(const ElementEditUnit& unit, const TrackAudioInfo& info, uint32_t channels) {
+    constexpr uint64_t kAES3Header = 4, kAES3Frame = 32;
+    const uint64_t length = unit.packet->length();
+    switch (info.mCoding) {
+    case AudioCoding::aes3:
+        return length < kAES3Header ? 0 : (length - kAES3Header) / kAES3Frame;
+    case AudioCoding::aLaw:
+        return length / channels;
+    default:
+        return length / (uint64_t{info.GetBytesPerSample()} * channels);
+    }
+}
+
+/// The pictures tell how the sound beside them is coded.
+AudioCoding GetCoding(const EssenceDescriptor* essence) {
+    if (essence && essence->mStreamFlags & EssenceDescriptor::kImx) return AudioCoding::aes3;
+    if (essence && essence->mStreamFlags & EssenceDescriptor::kMpeg4Simple) return AudioCoding::aLaw;
+    return AudioCoding::pcm;
+}
+
+} // namespace
+
+/** Walks the sound tracks of one file. */
+class Zarquin::SoundDescription {
+public:
+    SoundDescription(MediaFileDescriptor& file, const VideoTiming& timing, AudioCoding coding, TrackAudioInfo& info)
+        : mFile(file), mTiming(timing), mCoding(coding), mInfo(info) {
+        using namespace MSDK::Pro::GenericContainer;
+        mIsOp1b = zelcore::debug::DebugDatabase::Instance().GetFlag("Zarquin.EnableOp1bAudioAcceleration", true) &&
+                  timing.mOPKind == kOp1b && file.GetEssenceContainerType() == avcByteStream &&
+                  file.GetEssenceContainerMapping() == otherWrapped;
+    }
+
+    int32_t AddTracks(const Structural::Preface& preface, WideStringPair* startTimecode);
+    /// Counts the samples of the first edit units, when they are known to differ.
+    void MeasureCadence();
+
+private:
+    int32_t AddTrack(const Structural::EssenceContainerData& container, const Structural::TimelineTrack& track,
+                     AudioTrackEntry entry, WideStringPair* startTimecode);
+    void FindStartTimecode(const TrackAudioInfo& track, WideStringPair& startTimecode);
+    /// Finds out whether all samples of a track lie in one run.
+    void FindSampleRun(const Structural::TimelineTrack& track, AudioTrackEntry& entry);
+    void MeasureOp1bElement(uint32_t channels);
+
+    MediaFileDescriptor& mFile;
+    const VideoTiming& mTiming;
+    const AudioCoding mCoding;
+    TrackAudioInfo& mInfo;
+    bool mIsOp1b; ///< each edit unit of a track has a partition of its own
+};
+
+int32_t Zarquin::SoundDescription::AddTracks(const Structural::Preface& preface, WideStringPair* startTimecode) {
+    const bool isArriRaw = MXFUtils::IsArriRawFile(&preface);
+    for (uint32_t c = 0; const auto* container = GetEssenceContainerData(c, &preface); ++c) {
+        const uint32_t kind = GetSoundTrackKind(*container, isArriRaw);
+        for (uint32_t t = 0; const auto* track = FindTrackOfLinkedPackage(t, container, kind); ++t) {
+            const int32_t result = AddTrack(*container, *track, {c, t, kind}, startTimecode);
+            if (result != host::kNoError && result != kSkip) return result;
+        }
+    }
+    return host::kNoError;
+}
+
+int32_t Zarquin::SoundDescription::AddTrack(const Structural::EssenceContainerData& container,
+                                            const Structural::TimelineTrack& track, AudioTrackEntry entry,
+                                            WideStringPair* startTimecode) {
+    const uint32_t trackID = track.trackID() ? track.trackID()->value() : 0;
+    const auto* sound = FindSoundDescriptor(&container, trackID, false);
+    if (!sound || !sound->channelCount()) return kSkip;
+    entry.mNumChannels = *sound->channelCount();
+    // A damaged count must not size buffers.
+    if (entry.mNumChannels == 0 || entry.mNumChannels > host::kMaximumAudioChannels - mInfo.mNumChannels) return kSkip;
+
+    SampleForm form;
+    if (const int32_t result = GetSampleForm(*sound, form); result != host::kNoError) return result;
+    TrackAudioInfo info;
+    if (!SetSampleLayout(info, *sound, form)) return host::kUnsupported;
+    info.mCoding = form == SampleForm::aLaw && *sound->quantizationBits() == 8 ? AudioCoding::aLaw : mCoding;
+    if (!sound->sampleRate()) return host::kNoMetadata;
+    SetEditRate(info, sound->sampleRate());
+    if (startTimecode) FindStartTimecode(info, *startTimecode);
+    SetEditRate(info, track.editRate());
+
+    const int64_t duration = GetDurationInEditUnits(track);
+    if (duration == -1 && mTiming.mFrameRateNum != 0) {
+        info.mDurationInSamples =
+            ScaleLength(mTiming.mFrameRateDen, mTiming.mDuration, info.mSampleRate, mTiming.mFrameRateNum);
+        info.mSamplesPerEditUnit = ScaleLength(mTiming.mFrameRateDen, 1, info.mSampleRate, mTiming.mFrameRateNum);
+    } else {
+        SetLength(info, duration);
+    }
+    if (mInfo.mTracks.empty()) {
+        if (mIsOp1b && container.bodySID()) info.mBodySID = *container.bodySID();
+        info.mNumChannels = 0;
+        mInfo = info;
+    } else if (!HasSameLayout(info, mInfo)) {
+        return kSkip;
+    }
+
+    if (mIsOp1b) {
+        entry.mTrackIndex = static_cast<uint32_t>(mInfo.mTracks.size());
+        if (mInfo.mTracks.empty()) MeasureOp1bElement(entry.mNumChannels);
+    } else {
+        FindSampleRun(track, entry);
+    }
+    mInfo.mTracks.push_back(entry);
+    mInfo.mNumChannels += entry.mNumChannels;
+    return host::kNoError;
+}
+
+void Zarquin::SoundDescription::FindStartTimecode(const TrackAudioInfo& track, WideStringPair& startTimecode) {
+    constexpr uint32_t kHighestFrameRate = 500;
+    auto numerator = static_cast<int32_t>(track.mEditRateNum), denominator = static_cast<int32_t>(track.mEditRateDen);
+    const auto metadata = mFile.GetPartitionMetadata();
+    if (track.mEditRateNum / track.mEditRateDen > kHighestFrameRate)
+        GetMaterialPackageEditRate(metadata, numerator, denominator);
+    GetStartTimecode(startTimecode, metadata, numerator, denominator);
+}
+
+void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& track, AudioTrackEntry& entry) {
+    // Sound that is counted in pictures is stored with them.
+    const bool isCountedInSamples = mInfo.mEditRateNum == mInfo.mSampleRate && mInfo.mEditRateDen == 1;
+    if (!isCountedInSamples || mInfo.mCoding != AudioCoding::pcm || !mFile.mExternalAudioPaths->empty()) return;
+    zelcore::threads::ScopedLock lock(*mFile.mMutex, "FindSampleRun");
+    const int64_t examined = std::min<int64_t>(mInfo.mDurationInSamples, mInfo.mSampleRate);
+    const auto storage = mFile.GetContentStorageReader(entry.mContainerIndex);
+    const auto reader = storage ? storage->elementReader(GetTrackName(track), 0, examined,
+                                                         {static_cast<int32_t>(mInfo.mEditRateNum), 1})
+                                : nullptr;
+    if (!reader) return;
+    ElementEditUnit unit;
+    reader->nextEditUnit(0, unit);
+    if (!unit.packet) return;
+    entry.mDirectReadOffset = unit.packet->value().absoluteOffset();
+    entry.mDirectReadSamples = CountSamples(unit, mInfo, entry.mNumChannels);
+    if (entry.mDirectReadSamples >= examined) return;
+    // Headers lie between the samples when they come in more than one element.
+    reader->nextEditUnit(0, unit);
+    if (unit.packet) entry.mDirectReadOffset = 0;
+    // An element that is still written tells no length.
+    if (entry.mDirectReadSamples <= 1) entry.mDirectReadSamples = mInfo.mDurationInSamples;
+}
+
+void Zarquin::SoundDescription::MeasureOp1bElement(uint32_t channels) {
+    zelcore::threads::ScopedLock lock(*mFile.mMutex, "MeasureOp1bElement");
+    CustomOp1bAudioElementReader reader(mFile.GetReader(), mInfo.mBodySID);
+    ElementEditUnit unit;
+    reader.nextEditUnit(0, unit);
+    if (unit.packet) mInfo.mOp1bSamplesPerEditUnit = CountSamples(unit, mInfo, channels);
+}
+
+void Zarquin::SoundDescription::MeasureCadence() {
+    constexpr size_t kEntries = 6;
+    const bool isUneven = mInfo.mEditRateNum == 30000 || mInfo.mEditRateNum == 60000;
+    if (!isUneven || mCoding == AudioCoding::aLaw || mInfo.mTracks.empty()) return;
+    mFile.SetTrackAudioInfo(mInfo); // the reader is made by it
+    zelcore::threads::ScopedLock lock(*mFile.mMutex, "MeasureCadence");
+    ElementReader* const reader = mFile.GetAudioElementReader(0);
+    if (!reader) return;
+    reader->seek(0);
+    ElementEditUnit unit;
+    for (uint64_t total = 0; mInfo.mCadence.size() < kEntries;) {
+        mInfo.mCadence.push_back(static_cast<uint32_t>(total));
+        reader->nextEditUnit(0, unit);
+        if (unit.packet) total += CountSamples(unit, mInfo, mInfo.mTracks[0].mNumChannels);
+    }
+    if (mInfo.mSampleRate == 48000 && mInfo.mEditRateNum == 30000 && mInfo.mCadence.back() != 8008)
+        mInfo.mCadence = {0, 1602, 3203, 4805, 6406, 8008};
+}
+
+int32_t Zarquin::GetAudioSourceInfo(const std::shared_ptr<MediaFileDescriptor>& audioFile,
+                                    const std::shared_ptr<EssenceDescriptor>& essence, TrackAudioInfo& info,
+                                    WideStringPair* startTimecode, const VideoTiming& timing,
+                                    const std::shared_ptr<MediaFileDescriptor>& videoFile) {
+    info = {};
+    if (!audioFile) return host::kNoSegments;
+    if (dynamic_cast<const MediaFileDescriptorExternalSource*>(audioFile.get())) {
+        info = *audioFile->mTrackAudioInfo.Get();
+        return host::kNoError;
+    }
+    if (!audioFile->OpenFile(false)) return host::kNoSegments;
+    const auto metadata = audioFile->GetPartitionMetadata();
+    const auto* preface = Structural::findPreface(metadata);
+    if (!preface || !preface->essenceContainer(0)) return host::kNoMetadata;
+
+    SoundDescription description(*audioFile, timing, GetCoding(essence.get()), info);
+    const int32_t result = description.AddTracks(*preface, startTimecode);
+    if (result != host::kNoError) return result;
+    SetFileFacts(info, metadata);
+    if (essence) info.mPictureOrigin = essence->mTrackOrigin;
+    description.MeasureCadence();
+    constexpr uint32_t kCodingNames[] = {"PCM "_codec, "AES3"_codec, "ALAW"_codec};
+    ReportUsageNumber(GetSuiteProvider(*mStdParms), kCodingNames[static_cast<uint32_t>(info.mCoding)],
+                      (videoFile ? videoFile : audioFile)->mFilePath);
+    return host::kNoError;
+}
+
+} // namespace Zarquin

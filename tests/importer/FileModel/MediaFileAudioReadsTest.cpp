@@ -1,0 +1,212 @@
+#include "FileModel/MediaFileDescriptor.h"
+
+#include "FileModel/OperationalPatterns.h"
+#include "HSX/File.h"
+#include "importer/support/SoundFiles.h"
+#include "mxf/testing/MxfTestWriter.h"
+#include "support/FfmpegSound.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+#include "zelcore/DebugDatabase.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <random>
+
+using namespace Zarquin;
+using namespace mxf_testing;
+using test_support::OpenSound;
+using test_support::ReadSound;
+using test_support::SoundImporter;
+
+namespace {
+
+std::vector<int32_t> Cut(const std::vector<int32_t>& samples, uint32_t channels, size_t start, size_t count) {
+    const size_t first = std::min(start * channels, samples.size());
+    const size_t last = std::min(first + count * channels, samples.size());
+    return {samples.begin() + first, samples.begin() + last};
+}
+
+/// From odd places on, and in blocks of every size.
+void ExpectSound(MediaFileDescriptor& file, const std::vector<int32_t>& expected, uint32_t channels) {
+    ASSERT_EQ(file.mTrackAudioInfo->mNumChannels, channels);
+    const size_t frames = expected.size() / channels;
+    ASSERT_GT(frames, 0u);
+    EXPECT_NEAR(file.mTrackAudioInfo->mDurationInSamples, frames, 1);
+    std::minstd_rand random;
+    for (const size_t count : {size_t{1}, size_t{777}, size_t{1920}, size_t{5000}, frames})
+        for (const size_t start : {size_t{0}, random() % frames, frames - 1})
+            ASSERT_EQ(ReadSound(file, start, count), Cut(expected, channels, start, count))
+                << count << " from " << start;
+}
+
+Bytes MakeNoise(size_t size) {
+    std::minstd_rand random(size);
+    Bytes bytes(size);
+    for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(random() >> 8);
+    return bytes;
+}
+
+TEST(MediaFileAudioReads, SamplesAreThoseThatFfmpegDecodes) {
+    struct Case {
+        const char* clip;
+        uint32_t streamFlags = 0;
+    };
+    for (const auto& [clip, flags] : {Case{"mpeg2-ntsc.mxf"},
+                                      {"mpeg2-closed.mxf"},
+                                      {"avci100.mxf"},
+                                      {"dnxhd.mxf"},
+                                      {"prores.mxf"},
+                                      {"dv25.mxf"},
+                                      {"opatom-audio.mxf"},
+                                      {"imx50.mxf", EssenceDescriptor::kImx}}) {
+        SCOPED_TRACE(clip);
+        const std::string path = test_support::Clip(clip);
+        const auto sound = test_support::DecodeSoundWithFfmpeg(path);
+        ExpectSound(*OpenSound(path, flags), sound.samples, sound.channels);
+    }
+}
+
+TEST(MediaFileAudioReads, ChannelsOfAllTracksLieSideBySide) {
+    struct Case {
+        std::vector<uint32_t> tracks;
+        uint32_t bits;
+        Types::Rational editRate;
+    };
+    for (const Case& layout : {Case{{1}, 24, {25, 1}},
+                               {{1, 1}, 16, {30000, 1001}},
+                               {{2, 1}, 24, {60000, 1001}},
+                               {{2, 2}, 24, {24000, 1001}},
+                               {{5}, 24, {25, 1}},
+                               {{1, 1, 1, 1, 1, 1, 1, 1}, 24, {30000, 1001}},
+                               {{8, 3}, 16, {50, 1}},
+                               {std::vector<uint32_t>(16, 1), 24, {25, 1}},
+                               {{16}, 32, {25, 1}}}) {
+        SCOPED_TRACE(layout.tracks.size() * 100 + layout.tracks[0]);
+        const test_support::TemporaryFolder folder;
+        constexpr uint32_t kEditUnits = 12, kMostSamples = 2002;
+        std::vector<SoundTrack> tracks;
+        for (const uint32_t channels : layout.tracks)
+            tracks.push_back({.channels = channels,
+                              .bits = layout.bits,
+                              .samples = MakeNoise(size_t{kEditUnits} * kMostSamples * channels * layout.bits / 8)});
+        WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(kEditUnits, Bytes(500)), tracks,
+                  {.editRate = layout.editRate});
+        const auto sound = test_support::DecodeSoundWithFfmpeg(folder / "clip.mxf");
+        ExpectSound(*OpenSound(folder / "clip.mxf"), sound.samples, sound.channels);
+    }
+}
+
+TEST(MediaFileAudioReads, ALawIsDecoded) {
+    const test_support::TemporaryFolder folder;
+    for (const uint32_t channels : {1, 3}) {
+        const std::string path = folder / (std::to_string(channels) + ".mxf");
+        const auto nameCoding = [](Metadata& metadata) {
+            metadata["GenericSoundEssenceDescriptor"].Put(
+                "SoundEssenceCompression", UniversalLabel("06.0e.2b.34.04.01.01.03.04.02.02.02.03.01.01.00"));
+        };
+        WriteOP1a(path, std::vector<AccessUnit>(12, Bytes(500)),
+                  {{.channels = channels,
+                    .bits = 8,
+                    .coding = SoundCoding::aLaw,
+                    .samples = MakeNoise(12 * 1602 * channels)}},
+                  {.editRate = {30000, 1001}, .adjust = nameCoding});
+        ExpectSound(*OpenSound(path), test_support::DecodeSoundWithFfmpeg(path).samples, channels);
+    }
+}
+
+TEST(MediaFileAudioReads, SamplesAreTakenOutOfAES3Words) {
+    const test_support::TemporaryFolder folder;
+    constexpr uint32_t kEditUnits = 7, kFrames = kEditUnits * 1920;
+    for (const uint32_t bits : {16, 24})
+        for (const std::vector<uint32_t>& tracks : {std::vector<uint32_t>{8}, {2}, {4, 3}}) {
+            SCOPED_TRACE(tracks[0] * 100 + bits);
+            std::vector<SoundTrack> sound;
+            for (const uint32_t channels : tracks)
+                sound.push_back({.channels = channels,
+                                 .bits = bits,
+                                 .coding = SoundCoding::aes3,
+                                 .samples = MakeNoise(size_t{kFrames} * channels * bits / 8)});
+            std::vector<int32_t> expected;
+            for (size_t frame = 0; frame < kFrames; ++frame)
+                for (const SoundTrack& track : sound)
+                    for (size_t i = frame * track.channels; i < (frame + 1) * track.channels; ++i) {
+                        int32_t& sample = expected.emplace_back(0);
+                        std::memcpy(reinterpret_cast<uint8_t*>(&sample) + 4 - bits / 8, &track.samples[i * bits / 8],
+                                    bits / 8);
+                    }
+            WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(kEditUnits, Bytes(500)), sound);
+            const auto file = OpenSound(folder / "clip.mxf", EssenceDescriptor::kImx);
+            ExpectSound(*file, expected, file->mTrackAudioInfo->mNumChannels);
+        }
+}
+
+TEST(MediaFileAudioReads, SoundFilesAreReadInOneRun) {
+    const test_support::TemporaryFolder folder;
+    for (const uint32_t channels : {1, 2, 5}) {
+        const std::string path = folder / (std::to_string(channels) + ".mxf");
+        WriteOPAtom(path, SoundTrack{.channels = channels, .bits = 24, .samples = MakeNoise(3 * channels * 100'000)});
+        const auto file = OpenSound(path);
+        EXPECT_NE(file->mTrackAudioInfo->mTracks[0].mDirectReadOffset, 0u);
+        EXPECT_EQ(file->mTrackAudioInfo->mTracks[0].mDirectReadSamples, 100'000);
+        ExpectSound(*file, test_support::DecodeSoundWithFfmpeg(path).samples, channels);
+    }
+}
+
+TEST(MediaFileAudioReads, PartitionsOfEachTrackAreWoven) {
+    const test_support::TemporaryFolder folder;
+    WriteOP1b(
+        folder / "clip.mxf", std::vector<AccessUnit>(10, Bytes(500)),
+        {{.channels = 2, .samples = MakeNoise(10 * 1920 * 4)}, {.channels = 2, .samples = MakeNoise(10 * 1920 * 4)}});
+    const auto file = OpenSound(folder / "clip.mxf", 0, {.mOPKind = kOp1b});
+    EXPECT_EQ(file->mTrackAudioInfo->mOp1bSamplesPerEditUnit, 1920u);
+    const auto sound = test_support::DecodeSoundWithFfmpeg(folder / "clip.mxf");
+    ExpectSound(*file, sound.samples, sound.channels);
+}
+
+TEST(MediaFileAudioReads, OtherWaysGiveTheSameSamples) {
+    const test_support::TemporaryFolder folder;
+    std::vector<SoundTrack> tracks;
+    for (uint32_t i = 0; i < 4; ++i) tracks.push_back({.bits = 24, .samples = MakeNoise(3 * 25 * 1920 + i)});
+    WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(25, Bytes(5000)), tracks, {.index = IndexPlace::header});
+    const auto sound = test_support::DecodeSoundWithFfmpeg(folder / "clip.mxf");
+    auto& settings = zelcore::debug::DebugDatabase::Instance();
+    for (const std::vector<const char*>& keys :
+         {std::vector{"Zarquin.AudioExperiment"},
+          {"Zarquin.AudioExperiment", "Zarquin.AudioExperiment.EnableThreadedInterleave"},
+          {"Zarquin.EnableAsyncAudioReader"}}) {
+        SCOPED_TRACE(keys.back());
+        for (const char* key : keys) settings.SetEntry(key, "true");
+        ExpectSound(*OpenSound(folder / "clip.mxf"), sound.samples, sound.channels);
+        for (const char* key : keys) settings.RemoveEntry(key);
+    }
+}
+
+TEST(MediaFileAudioReads, ADamagedTrackIsSilent) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    WriteOP1a(path, std::vector<AccessUnit>(3, Bytes(500)),
+              {{.samples = MakeNoise(3 * 1920 * 2)}, {.samples = MakeNoise(3 * 1920 * 2)}});
+    const auto info = OpenSound(path)->mTrackAudioInfo.Get();
+    auto expected = test_support::DecodeSoundWithFfmpeg(path).samples;
+    for (size_t i = 1; i < expected.size(); i += 2) expected[i] = 0;
+
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    const std::string_view key("\x0d\x01\x03\x01\x16\x02\x01\x01", 8);
+    size_t elements = 0;
+    for (size_t i = bytes.find(key); i != std::string::npos; i = bytes.find(key, i + 1), ++elements)
+        file.seekp(i + key.size() - 1).put(0x55);
+    file.close();
+    ASSERT_EQ(elements, 3u);
+
+    MediaFileDescriptor damaged(HSX::FromSystemPath(path), 0);
+    damaged.SetTrackAudioInfo(*info);
+    ASSERT_TRUE(damaged.OpenFile(false));
+    EXPECT_EQ(ReadSound(damaged, 100, 4000), Cut(expected, 2, 100, 4000));
+}
+
+} // namespace
