@@ -1,8 +1,8 @@
 #include "Benchmark.h"
-#include "host/FrameCache.h"
 #include "importer/support/IntraClip.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
+#include "zelcore/DebugDatabase.h"
 
 #include <cstdlib>
 #include <stdexcept>
@@ -41,10 +41,11 @@ void Play(const std::string& path, const Case& test) {
     queue->WaitUntilIdle();
     if (!clip.FindFrame(kRepeats * test.frames - 1, test.description.pixelFormat))
         throw std::runtime_error("the last frame is missing");
-    host::FrameCache::Instance().PurgeImporter(clip.state->GetImporterID());
 }
 
 void Run() {
+    // As after some minutes of playing, when each new picture takes the place of an old one.
+    zelcore::debug::DebugDatabase::Instance().SetEntry("host.FrameCacheMegabytes", "200");
     const test_support::TemporaryFolder folder;
     for (const Case& test : kCases) {
         const std::string path = folder / test.clip;
