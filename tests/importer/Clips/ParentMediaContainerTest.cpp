@@ -1,6 +1,7 @@
 #include "Clips/ParentMediaContainer.h"
 
 #include "Codecs/CodecFamilies.h"
+#include "FileModel/CustomReader.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
 #include "support/OpenHandles.h"
@@ -10,6 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <thread>
 
 using namespace Zarquin;
 using test_support::CountOpenHandles;
@@ -129,6 +131,26 @@ TEST(ParentMediaContainer, SamplesLeadToTheSegmentOfTheirSoundFile) {
         SCOPED_TRACE(position);
         EXPECT_EQ(clip.container.GetSegmentForAudioPosition(position), segments[segment]);
         EXPECT_EQ(position, inSegment);
+    }
+}
+
+TEST(ParentMediaContainerThreads, AClipIsDescribedAgainWhileItIsRead) {
+    ThreeFiles clip;
+    auto& container = clip.container;
+    ASSERT_TRUE(container.Initialize(container.mSegments.front()->mPath));
+    std::vector<std::jthread> readers;
+    for (int thread = 0; thread < 3; ++thread)
+        readers.emplace_back([&, thread] {
+            for (int64_t i = 0; i < 30; ++i) {
+                const auto file =
+                    container.GetSegmentForPosition((100 * thread + 17 * i) % 350)->GetVideoFileDescriptor();
+                const zelcore::threads::ScopedLock lock(*file->mMutex);
+                EXPECT_TRUE(file->GetReader()->footerPartition()) << "its handle comes back";
+            }
+        });
+    for (int round = 0; round < 20; ++round) {
+        container.mEssenceDescriptor.Set(std::make_shared<DVEssenceDescriptor>());
+        container.mSegments[round % 3]->AddAudioFile(std::make_shared<MediaFileDescriptor>(u"sound.mxf", 0));
     }
 }
 

@@ -22,7 +22,8 @@ bool MediaSegment::OpenFiles(const std::u16string& path) {
 template <class Operation>
 void MediaSegment::ForEachFile(Operation operation) const {
     if (mVideoFile) operation(*mVideoFile);
-    for (const auto& file : *mAudioFiles.Get())
+    const auto audioFiles = mAudioFiles.Get();
+    for (const auto& file : *audioFiles)
         if (file) operation(*file);
 }
 
