@@ -4,6 +4,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace Zarquin {
@@ -17,12 +18,14 @@ bool ReadAudioAssociationFile(std::span<const uint8_t> bytes, std::vector<std::u
 bool KeepExistingAudioFiles(const std::vector<std::u16string>& relativePaths, const std::u16string& videoFolder,
                             std::vector<std::u16string>& paths);
 
-/// The same knowledge as the host hands it over, in JSON.
+/// The same knowledge as the host hands it over.
 struct AudioFileAssociation {
     uint32_t mTag = 0x4D414420; ///< "MAD "
     uint32_t mVersion = 0;
     std::u16string mVideoFileName;
     std::set<std::u16string> mAudioFileNames; ///< without folder: they lie beside the picture file
 };
+/// From JSON. Throws std::runtime_error for any other text, std::bad_cast when it holds something else.
+AudioFileAssociation ParseAudioFileAssociation(std::u16string_view text);
 
 } // namespace Zarquin

@@ -1,0 +1,44 @@
+#include "Audio/AudioHandler.h"
+#include "Clips/ParentMediaContainer.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "Module/Zarquin.h"
+#include "Sorvane/Sorvane.h"
+#include "zelcore/Memory.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int64_t start, uint32_t frames,
+                                uint8_t* buffer, uint32_t& framesRead) {
+    framesRead = 0;
+    if (!context) return host::kFailed;
+    uint32_t count = static_cast<uint32_t>(std::clamp<int64_t>(handler.mDuration - start, 0, frames));
+    const auto segment =
+        static_cast<Zarquin*>(context)->GetPlaybackState().mContainer->GetSegmentForAudioPosition(start);
+
+    const uint64_t width = uint64_t{handler.mSourceChannels} * handler.mBytesPerSample;
+    uint64_t column = 0;
+    for (int32_t i = 0; const auto file = segment ? segment->GetFileDescriptor(i) : nullptr; ++i) {
+        if (!file->OpenFile(false)) return host::kFailed;
+        const auto info = file->mTrackAudioInfo.Get();
+        const uint64_t fileWidth = uint64_t{info->GetBytesPerSample()} * info->mNumChannels;
+        if (column + fileWidth > width) break;
+        // The next segment begins where this one should end, whatever else the file holds.
+        count = static_cast<uint32_t>(std::clamp<int64_t>(info->mDurationInSamples - start, 0, count));
+
+        const bool isWhole = fileWidth == width;
+        zelcore::allocator::RecycledMemory scratch;
+        if (!isWhole) scratch.Allocate(fileWidth * count);
+        int32_t read = 0;
+        const int32_t result = file->ReadAudioData(start, count, isWhole ? buffer : scratch.GetData(), read);
+        if (result != host::kNoError) return result;
+        count = std::min(count, static_cast<uint32_t>(read));
+        if (!isWhole) SV_InterleaveAudioData(scratch.GetData(), buffer + column, fileWidth, width, count);
+        column += fileWidth;
+    }
+    framesRead = count;
+    return host::kNoError;
+}
+
+} // namespace Zarquin
