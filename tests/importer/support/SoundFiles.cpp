@@ -1,7 +1,9 @@
 #include "importer/support/SoundFiles.h"
 
 #include "HSX/File.h"
+#include "Module/HostSuiteCache.h"
 #include "host/HostApplication.h"
+#include "importer/support/HeaderMetadata.h"
 
 #include <gtest/gtest.h>
 
@@ -28,7 +30,21 @@ std::shared_ptr<Zarquin::EssenceDescriptor> MakePictures(uint32_t streamFlags, u
     return pictures;
 }
 
-SoundImporter::SoundImporter() { SetStdParms(host::GetStandardParameters()); }
+SoundImporter::SoundImporter() {
+    SetStdParms(host::GetStandardParameters());
+    ::Zarquin::RegisterSuiteProvider(host::GetBasicSuite());
+}
+
+void TakeTracksOf(const std::vector<std::string>& paths, mxf_testing::Metadata& metadata) {
+    for (const std::string& path : paths) {
+        const auto other = ReadHeaderMetadata(path);
+        const auto* storage = MSDK::Pro::Metadata::Structural::findPreface(other)->contentStorage();
+        const auto& clip =
+            metadata.Add("SourceClip").Put("SourcePackageID", *storage->essenceContainerData(0)->linkedPackageUID());
+        const auto& sequence = metadata.Add("Sequence").Put("StructuralComponents", {&clip});
+        metadata["MaterialPackage"].Append("Tracks", metadata.Add("TimelineTrack").Put("Sequence", sequence));
+    }
+}
 
 std::shared_ptr<Zarquin::MediaFileDescriptor> OpenSound(const std::string& path, uint32_t streamFlags,
                                                         const SoundImporter::VideoTiming& timing) {

@@ -3,6 +3,7 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "Module/Zarquin.h"
+#include "mxf/testing/MxfTestWriter.h"
 
 #include <memory>
 #include <string>
@@ -24,6 +25,9 @@ public:
     using Zarquin::mContainer;
     using Zarquin::VideoTiming;
 };
+
+/// Makes the clip that the metadata describe take tracks from the packages of other files as well.
+void TakeTracksOf(const std::vector<std::string>& paths, mxf_testing::Metadata& metadata);
 
 /// Opens a file and describes its sound.
 std::shared_ptr<Zarquin::MediaFileDescriptor> OpenSound(const std::string& path, uint32_t streamFlags = 0,

@@ -16,7 +16,7 @@ namespace Structural = MSDK::Pro::Metadata::Structural;
 uint32_t GetSoundTrackKind(const Structural::EssenceContainerData& container, bool isArriRaw);
 
 enum class SampleForm { littleEndian, bigEndian, aLaw };
-/// Channels, sampling rate and sample layout. False when nobody reads samples of that size.
+/// Channels, sampling rate and sample layout. False when nobody reads samples of that size, or so many.
 bool SetSampleLayout(TrackAudioInfo& info, const Structural::GenericSoundEssenceDescriptor& sound, SampleForm form);
 /// Nothing when the file has no such rate.
 void SetEditRate(TrackAudioInfo& info, const MSDK::Pro::Types::Rational* rate);

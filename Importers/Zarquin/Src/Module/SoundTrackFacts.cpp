@@ -3,6 +3,7 @@
 #include "FileModel/MXFSupport.h"
 #include "MetadataLookups.h"
 #include "Module/StartTimecode.h"
+#include "host/HostRecords.h"
 #include "mxf/StructuralMetadata.h"
 
 #include <algorithm>
@@ -41,7 +42,8 @@ bool SetSampleLayout(TrackAudioInfo& info, const Structural::GenericSoundEssence
     const uint32_t bits = sound.quantizationBits() ? sound.quantizationBits()->value() : 0;
     const auto* layout = std::ranges::find(kSampleLayouts, bits, &SampleLayout::quantizationBits);
     if (form == SampleForm::aLaw && bits == kALawLayout.quantizationBits) layout = &kALawLayout;
-    if (layout == std::end(kSampleLayouts)) return false;
+    // A damaged number of channels must not size buffers.
+    if (layout == std::end(kSampleLayouts) || info.mNumChannels > host::kMaximumAudioChannels) return false;
     info.mBitsPerSample = layout->bitsPerSample;
     info.mSampleType = form == SampleForm::bigEndian ? layout->bigEndianType : layout->type;
     return true;

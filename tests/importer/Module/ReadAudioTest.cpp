@@ -1,0 +1,171 @@
+#include "Audio/AudioHandler.h"
+#include "Clips/ParentMediaContainer.h"
+#include "HSX/File.h"
+#include "host/HostApplication.h"
+#include "importer/support/SoundFiles.h"
+#include "mxf/testing/MxfTestWriter.h"
+#include "support/FfmpegSound.h"
+#include "support/FfmpegStream.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+
+using namespace Zarquin;
+using namespace mxf_testing;
+using test_support::SoundImporter;
+
+namespace {
+
+/// A clip as a host has it open.
+struct OpenClip {
+    explicit OpenClip(const std::string& path) : path(HSX::FromSystemPath(path)) {
+        host::OpenFileRecord open{};
+        open.path = this->path.c_str();
+        open.importerId = 1;
+        uint64_t handle = 0;
+        EXPECT_EQ(importer.OnOpenFile(&handle, open), host::kNoError);
+        host::FileAccessRecord access{};
+        access.path = this->path.c_str();
+        EXPECT_EQ(importer.OnGetInfo8(access, information), host::kNoError);
+    }
+
+    const std::u16string path;
+    SoundImporter importer;
+    host::FileInformationRecord information{};
+};
+
+/// Interleaved.
+std::vector<float> ReadAudio(OpenClip& clip, int64_t start, uint32_t count) {
+    const uint32_t channels = clip.information.audioChannels;
+    std::vector<std::vector<float>> arrays(channels, std::vector<float>(count, 7.f));
+    std::vector<float*> pointers;
+    for (auto& array : arrays) pointers.push_back(array.data());
+    host::AudioRequestRecord request{start, count, pointers.data(), &clip.importer};
+    EXPECT_EQ(clip.importer.OnReadAudio(request), host::kNoError);
+    std::vector<float> samples;
+    for (uint32_t i = 0; i < count; ++i)
+        for (const auto& array : arrays) samples.push_back(array[i]);
+    return samples;
+}
+
+TEST(ReadAudio, TheHostGetsTheSamplesOfTheFile) {
+    for (const char* name : {"mpeg2-ntsc.mxf", "prores.mxf", "dnxhd.mxf", "imx50.mxf", "opatom-audio.mxf"}) {
+        SCOPED_TRACE(name);
+        const auto sound = test_support::DecodeSoundWithFfmpeg(test_support::Clip(name));
+        OpenClip clip(test_support::Clip(name));
+        ASSERT_EQ(clip.information.audioChannels, sound.channels);
+        const size_t frames = sound.samples.size() / sound.channels;
+        EXPECT_NEAR(clip.information.audioDuration, frames, 1);
+
+        std::minstd_rand random;
+        for (const uint32_t count : {1u, 801u, 30'000u, 70'000u}) {
+            const size_t start = random() % frames;
+            std::vector<float> expected;
+            for (size_t i = start * sound.channels; i < (start + count) * sound.channels; ++i)
+                expected.push_back(i < sound.samples.size() ? static_cast<float>(sound.samples[i]) * 0x1p-31f : 0.f);
+            ASSERT_EQ(ReadAudio(clip, static_cast<int64_t>(start), count), expected) << count << " from " << start;
+        }
+    }
+}
+
+TEST(ReadAudio, SoundFilesOfAClipAreItsChannels) {
+    const test_support::TemporaryFolder folder;
+    std::vector<std::string> soundFiles;
+    for (uint32_t i = 0; i < 4; ++i) {
+        // Sample n of track i is 1000 * i + n.
+        SoundTrack track{.samples = Bytes(2 * 48000)};
+        for (uint32_t n = 0; n < 48000; ++n) {
+            const auto sample = static_cast<int16_t>(1000 * i + n);
+            std::memcpy(&track.samples[2 * n], &sample, 2);
+        }
+        soundFiles.push_back(folder / ("sound" + std::to_string(i) + ".mxf"));
+        WriteOPAtom(soundFiles.back(), track);
+    }
+    const std::string pictures = test_support::Clip("opatom-video.mxf");
+    std::vector<AccessUnit> units;
+    for (Bytes& packet : test_support::ReadFfmpegStream(pictures, SIZE_MAX).packets)
+        units.emplace_back(std::move(packet));
+    WriteOPAtom(folder / "pictures.mxf", units,
+                {.pictureCoding = coding::kDNxHD,
+                 .pictureContainer = container::kVC3Frames,
+                 .adjust = [&](Metadata& metadata) { test_support::TakeTracksOf(soundFiles, metadata); }});
+
+    OpenClip clip(folder / "pictures.mxf");
+    ASSERT_EQ(clip.information.audioChannels, 4u);
+    EXPECT_EQ(clip.information.audioDuration, 48000);
+    std::vector<float> expected;
+    for (int i = 12345; i < 12345 + 20000; ++i)
+        for (int channel = 0; channel < 4; ++channel)
+            expected.push_back(static_cast<int16_t>(1000 * channel + i) / 32768.f);
+    EXPECT_EQ(ReadAudio(clip, 12345, 20000), expected);
+}
+
+TEST(ReadAudio, ReadsGoOnAndEndInSilence) {
+    OpenClip clip(test_support::Clip("dnxhd.mxf"));
+    const auto all = ReadAudio(clip, 0, 48000);
+    const auto cut = [&](size_t first, size_t last) { return std::vector(&all[2 * first], &all[2 * last - 1] + 1); };
+    EXPECT_EQ(ReadAudio(clip, 1000, 500), cut(1000, 1500));
+    EXPECT_EQ(ReadAudio(clip, -1, 46000), cut(1500, 47500));
+    auto expected = cut(47500, 48000);
+    expected.resize(2 * 700);
+    EXPECT_EQ(ReadAudio(clip, -1, 700), expected);
+
+    float left = 0, right = 0;
+    float* channels[] = {&left, &right};
+    host::AudioRequestRecord request{-1, 1, channels, &clip.importer};
+    EXPECT_EQ(clip.importer.OnReadAudio(request), host::kPastEndOfAudio);
+}
+
+TEST(ReadAudio, StereoHasLeftAndRight) {
+    struct Case {
+        const char* clip;
+        uint32_t first, second;
+    };
+    for (const Case& row : {Case{"prores.mxf", 100, 101}, {"dnxhd.mxf", 0, 0}, {"imx50.mxf", 0, 0}}) {
+        OpenClip clip(test_support::Clip(row.clip));
+        host::ChannelLabelsRecord record{};
+        EXPECT_EQ(clip.importer.OnGetChannelLabels(record), host::kNoError);
+        EXPECT_EQ(record.labels[0], row.first) << row.clip;
+        EXPECT_EQ(record.labels[1], row.second) << row.clip;
+    }
+}
+
+TEST(ReadAudio, EachSegmentHasItsOwnSound) {
+    const test_support::TemporaryFolder folder;
+    SoundImporter importer;
+    for (const uint8_t value : {1, 2}) {
+        const std::string path = folder / (std::to_string(value) + ".mxf");
+        WriteOPAtom(path, SoundTrack{.samples = Bytes(2 * 1000, value)});
+        const auto segment = std::make_shared<MediaSegment>(HSX::FromSystemPath(path), 0, 0);
+        const auto file = test_support::OpenSound(path);
+        // The clip goes on in the next file before this one ends.
+        TrackAudioInfo info = *file->mTrackAudioInfo.Get();
+        info.mDurationInSamples = 900;
+        file->SetTrackAudioInfo(info);
+        segment->AddAudioFile(file);
+        importer.mContainer->mSegments.push_back(segment);
+    }
+    AudioHandler handler;
+    handler.SetChannelCounts(1, 1);
+    handler.mDuration = 1800;
+    struct Case {
+        int64_t start;
+        uint32_t frames;
+        uint8_t value;
+    };
+    for (const auto& [start, frames, value] : {Case{0, 900, 1}, {850, 50, 1}, {900, 900, 2}, {1799, 1, 2}}) {
+        Bytes buffer(2 * 5000);
+        uint32_t read = 0;
+        EXPECT_EQ(SoundImporter::ReadAudioFiles(&importer, handler, start, 5000, buffer.data(), read), host::kNoError);
+        EXPECT_EQ(read, frames) << start;
+        EXPECT_EQ(Bytes(buffer.begin(), buffer.begin() + 2 * read), Bytes(2 * frames, value)) << start;
+    }
+    uint32_t read = 0;
+    EXPECT_EQ(SoundImporter::ReadAudioFiles(nullptr, handler, 0, 1, nullptr, read), host::kFailed);
+}
+
+} // namespace
