@@ -1,13 +1,14 @@
 #include "Module/CaptionPackets.h"
 
-#include "Captions/CaptioningUtils.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
 #include "Module/Zarquin.h"
 #include "Readers/AncPacketReader.h"
+#include "host/HostApplication.h"
 #include "host/ResultCodes.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
 #include "zelcore/DebugDatabase.h"
 
 #include <gtest/gtest.h>
@@ -157,4 +158,48 @@ TEST(CaptionPackets, TheHostGetsCaptionsEditUnitByEditUnit) {
     EXPECT_EQ(::Zarquin::Zarquin::OnCloseClosedCaptionScan(scan), host::kFailed);
     record.reader = nullptr;
     EXPECT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kFailed);
+}
+
+TEST(CaptionPackets, AnOpenClipIsSearchedForCaptions) {
+    const test_support::TemporaryFolder folder;
+    const auto pictures = mxf_testing::SplitElementaryStream(test_support::Clip("h264-full-range.h264"));
+    struct Case {
+        const char* name;
+        std::vector<Bytes> anc;
+        int32_t expected;
+    };
+    const Case cases[] = {{"captions.mxf", {AncValue({{.words = kCEA708}})}, host::kNoError},
+                          {"others.mxf", {AncValue({{.words = kOther}})}, host::kNoMoreCaptions},
+                          {"none.mxf", {}, host::kNoMoreCaptions}};
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        mxf_testing::WriteOP1a(folder / test.name, pictures, {}, {.editRate = {30000, 1001}, .anc = test.anc});
+        const std::u16string path = HSX::FromSystemPath(folder / test.name);
+        const auto importer = ::Zarquin::Zarquin::CreateImportModuleInstance(host::GetStandardParameters());
+        host::OpenFileRecord open{};
+        open.path = path.c_str();
+        uint64_t handle = 0;
+        ASSERT_EQ(importer->OnOpenFile(&handle, open), host::kNoError);
+        host::FileAccessRecord access{};
+        access.path = path.c_str();
+        host::FileInformationRecord information{};
+        ASSERT_EQ(importer->OnGetInfo8(access, information), host::kNoError);
+
+        host::CaptionScanRecord scan{};
+        ASSERT_EQ(importer->OnInitiateAsyncClosedCaptionScan(scan), test.expected);
+        if (test.expected != host::kNoError) continue;
+        EXPECT_EQ(int64_t{scan.frameRateNum} * 1001, int64_t{scan.frameRateDen} * 30000);
+        EXPECT_EQ(int64_t{scan.duration}, int64_t(pictures.size()));
+        Bytes buffer(100);
+        host::CaptionPacketRecord packet{};
+        packet.reader = scan.reader;
+        packet.buffer = buffer.data();
+        for (size_t i = 0; i < pictures.size(); ++i) {
+            packet.size = buffer.size();
+            ASSERT_EQ(importer->OnGetNextClosedCaption(packet), host::kNoError);
+            EXPECT_EQ(int64_t{packet.position}, int64_t(i));
+        }
+        EXPECT_EQ(importer->OnGetNextClosedCaption(packet), host::kNoMoreCaptions);
+        EXPECT_EQ(importer->OnCloseClosedCaptionScan(scan), host::kNoError);
+    }
 }
