@@ -68,3 +68,23 @@ TEST(DvAnalysis, TakesAContainerLabelInThePlaceOfTheCodingLabel) {
     EXPECT_EQ(found->mAnalysisText, u"DV 25\n");
     EXPECT_EQ(int32_t{found->mVideoInfo.height}, 576);
 }
+
+TEST(DvAnalysis, Knows1080i50ByItsStoredWidthWhateverTheLabelSays) {
+    const struct {
+        const char* name;
+        MSDK::Pro::Types::Rational editRate;
+        VmPixelFormat pixelFormat;
+    } cases[] = {{"25 frames a second", {25, 1}, "dvp1"_format}, {"any other rate", {30000, 1001}, "dvn1"_format}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto found = Describe(MakeClip(Coding("06.0e.2b.34.04.01.01.01.04.01.02.02.02.02.05.00",
+                                                    [&](Set& picture) {
+                                                        picture.Put("StoredWidth", 1440).Put("SampleRate", c.editRate);
+                                                        picture.Put("DisplayWidth", 1920).Put("DisplayHeight", 1080);
+                                                    }),
+                                             std::vector<uint8_t>(576000)));
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->mPixelFormat, c.pixelFormat);
+        EXPECT_EQ(found->mEditRate, c.editRate);
+    }
+}

@@ -105,12 +105,10 @@ void DVEssenceDescriptor::ReadFlavour() {
         const auto named = std::ranges::find(kFlavours, container, &DvFlavour::container);
         if (container != 0 && named != std::end(kFlavours)) mPictureCodingLabel = LabelOf(named->labelEnd);
     }
-    if (ValueOr(mFileContext->mPictureDescriptor->storedWidth(), 0) == 1440) {
-        mVideoInfo.width = 1920;
-        mVideoInfo.height = 1080;
-        mEditRate = {25, 1};
+    // Some writers label 1080i50 as another kind, but only this one stores 1440 samples in a line.
+    if (ValueOr(mFileContext->mPictureDescriptor->storedWidth(), 0) == 1440 && mVideoInfo.width == 1920 &&
+        mVideoInfo.height == 1080 && mEditRate == MSDK::Pro::Types::Rational(25, 1))
         mPictureCodingLabel = LabelOf(kDvcproHD1080i50);
-    }
 
     const auto flavour = std::ranges::find_if(
         kFlavours, [&](const DvFlavour& row) { return LabelTextEquals(mPictureCodingLabel, LabelOf(row.labelEnd)); });
