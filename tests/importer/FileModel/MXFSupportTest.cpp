@@ -1,8 +1,13 @@
 #include "FileModel/MXFSupport.h"
 
+#include "HSX/File.h"
 #include "mxf/Klv.h"
+#include "support/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
+
+#include <fstream>
+#include <iterator>
 
 using namespace Zarquin;
 using namespace MSDK::Pro;
@@ -66,6 +71,13 @@ TEST(MXFSupport, TextsAndPaths) {
         EXPECT_EQ(changed, stripped);
     }
 
+    EXPECT_TRUE(IsAvidMediaFilesPath(u"/media/Avid MediaFiles/MXF/1/a.mxf"));
+    EXPECT_FALSE(IsAvidMediaFilesPath(u"/media/My Avid MediaFiles/a.mxf"));
+    EXPECT_TRUE(IsInSubFolder(u"/card/Sub/a.mxf"));
+    EXPECT_FALSE(IsInSubFolder(u"/Sub/a.mxf"));
+    EXPECT_FALSE(IsInSubFolder(u"/card/Sub/Clip/a.mxf"));
+    EXPECT_EQ(AppendNumber(u"Clip ", 12), u"Clip 12");
+
     EXPECT_TRUE(ContainsNoCase(u"SONY CORPORATION", u"Sony"));
     EXPECT_TRUE(ContainsNoCase(u"x", u""));
     EXPECT_FALSE(ContainsNoCase(u"", u""));
@@ -85,4 +97,15 @@ TEST(MXFSupport, AccessUnitsThatBeginWithDelimiterAndParameterSet) {
     unit[10] = 0x67;
     unit[5] = 0xF0;
     EXPECT_FALSE(HasLeadingAUDAndSPS(unit)) << "another picture type";
+}
+
+TEST(MXFSupport, ValuesGoIntoFilesOfTheirOwn) {
+    const test_support::TemporaryFolder folder;
+    const std::string text = "the value";
+    DataIO::Memory::MemoryDataSource source(text.data(), text.size());
+    KLV::Value value(source, text.size());
+    value.skip(4);
+    DumpKLVValueToFile(HSX::FromSystemPath(folder / "value.bin"), value);
+    std::ifstream file(folder / "value.bin");
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), text);
 }

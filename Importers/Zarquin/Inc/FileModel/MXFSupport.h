@@ -67,8 +67,16 @@ bool GetMaterialPackageEditRate(const std::shared_ptr<MSDK::Pro::Metadata::Parti
 /// Throws `IOError` when the file cannot be opened.
 std::shared_ptr<MXFUtils::CustomFileDataSource> CreateCustomFileDataSource(const std::u16string& path,
                                                                            uint32_t bufferSize);
+/// Writes the whole value to a file of its own, for a look at what a writer made. Throws `IOError`, and `NotEnoughData`
+/// when the value ends early.
+void DumpKLVValueToFile(const std::u16string& path, MSDK::Pro::KLV::Value& value);
 /// Takes the mark of a long Windows path off its start.
 void StripLongPathPrefix(std::u16string& path);
+/// Avid keeps the media of its projects in folders of one name.
+bool IsAvidMediaFilesPath(const std::u16string& path);
+/// The file lies in a folder "Sub" that is not at the top: cards keep the proxies of their clips there.
+bool IsInSubFolder(const std::u16string& path);
+std::u16string AppendNumber(const std::u16string& text, uint32_t number);
 /// Both without regard to the case of ASCII letters. An empty part is contained in every text but the empty one.
 bool ContainsNoCase(std::u16string_view text, std::u16string_view part);
 bool EqualsNoCase(std::u16string_view a, std::u16string_view b);

@@ -1,6 +1,7 @@
 #include "FileModel/MXFSupport.h"
 
 #include "CustomFileDataSource.h"
+#include "HSX/Paths.h"
 #include "MetadataLookups.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Strings.h"
@@ -219,6 +220,14 @@ std::shared_ptr<MXFUtils::CustomFileDataSource> CreateCustomFileDataSource(const
     return std::make_shared<MXFUtils::CustomFileDataSource>(path, bufferSize);
 }
 
+void DumpKLVValueToFile(const std::u16string& path, MSDK::Pro::KLV::Value& value) {
+    value.rewind();
+    const std::vector<uint8_t> bytes = MSDK::Pro::DataIO::readBytes(value, value.totalLength());
+    MSDK::Pro::DataIO::File::FileDataSink file(path);
+    file.write(bytes.data(), bytes.size());
+    file.close();
+}
+
 void StripLongPathPrefix(std::u16string& path) {
     constexpr std::u16string_view kServer = u"\\\\?\\UNC\\";
     constexpr std::u16string_view kLocal = u"\\\\?\\";
@@ -226,6 +235,22 @@ void StripLongPathPrefix(std::u16string& path) {
         path.erase(1, 6); // two backslashes stay before the server's name
     else if (path.starts_with(kLocal))
         path.erase(0, kLocal.size());
+}
+
+bool IsAvidMediaFilesPath(const std::u16string& path) {
+    const std::u16string separator = HSX::PathUtils::GetPathSeparator();
+    return path.find(separator + u"Avid MediaFiles" + separator) != std::u16string::npos;
+}
+
+bool IsInSubFolder(const std::u16string& path) {
+    const std::u16string separator = HSX::PathUtils::GetPathSeparator();
+    const std::u16string folder = separator + u"Sub" + separator;
+    const std::u16string directory = HSX::PathUtils::GetDirectoryPart(path);
+    return directory.size() > folder.size() && directory.ends_with(folder);
+}
+
+std::u16string AppendNumber(const std::u16string& text, uint32_t number) {
+    return text + zelcore::string::Std8ToUTF16String(std::to_string(number));
 }
 
 bool ContainsNoCase(std::u16string_view text, std::u16string_view part) {

@@ -29,12 +29,15 @@ namespace {
 /// The largest buffer that the host makes.
 constexpr uint64_t kLargestFrame = std::numeric_limits<int32_t>::max();
 
+std::unique_ptr<KLV::Packet> ReadNextEditUnit(MXFIO::ElementReader& reader) {
+    ElementEditUnit unit;
+    reader.nextEditUnit(0, unit);
+    return std::move(unit.packet);
+}
+
 /// Null when the reader does not reach the edit unit.
 std::unique_ptr<KLV::Packet> ReadEditUnit(MXFIO::ElementReader* reader, uint64_t editUnit) {
-    if (!reader || !reader->seekEditUnit(editUnit)) return nullptr;
-    ElementEditUnit unit;
-    reader->nextEditUnit(0, unit);
-    return std::move(unit.packet);
+    return reader && reader->seekEditUnit(editUnit) ? ReadNextEditUnit(*reader) : nullptr;
 }
 
 /// The packet with its value in memory.
@@ -80,7 +83,11 @@ int32_t MediaFileDescriptor::GetFrameInfo(int64_t frame, uint64_t& size, uint64_
     size = offset = 0;
     try {
         TraceCheckpoint("FrameInfo", 1);
-        const auto packet = frame < 0 ? nullptr : ReadEditUnit(GetVideoElementReader(), frame);
+        MXFIO::ElementReader* const reader = frame < 0 ? nullptr : GetVideoElementReader();
+        TraceCheckpoint("FrameInfo", 2);
+        if (!reader || !reader->seekEditUnit(frame)) return host::kNoFramePosition;
+        TraceCheckpoint("FrameInfo", 3);
+        const auto packet = ReadNextEditUnit(*reader);
         TraceCheckpoint("FrameInfo", 4);
         if (!packet || packet->klvLength() < packet->length()) return host::kNoFramePosition;
         size = packet->length();

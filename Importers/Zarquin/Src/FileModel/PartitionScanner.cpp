@@ -84,19 +84,23 @@ std::optional<PartitionScanner::PartitionRecord> PartitionScanner::GetLastPartit
 }
 
 void PartitionScanner::WalkPartitions(uint64_t limit) {
+    const std::string path = zelcore::string::UTF16ToUTF8String(mFilePath);
     std::vector<PartitionRecord> found; // from the end of the file to its start
     PartitionRecord partition;
     for (bool isRead = FindLastPartition(limit, partition); isRead;
          isRead = ReadPartition(partition.mPreviousPartition, partition)) {
-        if (!mPartitions.empty() && partition.mThisPartition <= mPartitions.back().mThisPartition) break;
+        if (!mPartitions.empty() && partition.mThisPartition <= mPartitions.back().mThisPartition) {
+            ZEL_TRACE(kCategory, 6,
+                      "Located already registered address " << std::showbase << std::hex << partition.mThisPartition
+                                                            << " while recursing file :" << path << ", stopping.");
+            break;
+        }
         found.push_back(partition);
         const bool isFirst = partition.mPreviousPartition >= partition.mThisPartition; // or the file is damaged
         if (isFirst || found.size() == kMostPartitionsPerScan) break;
     }
     if (found.empty()) return;
-    ZEL_TRACE(kCategory, 6,
-              "Located " << found.size()
-                         << " new partitions for file: " << zelcore::string::UTF16ToUTF8String(mFilePath));
+    ZEL_TRACE(kCategory, 6, "Located " << found.size() << " new partitions for file: " << path);
     mPartitions.insert(mPartitions.end(), found.rbegin(), found.rend());
 }
 
