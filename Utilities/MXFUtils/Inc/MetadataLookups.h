@@ -34,6 +34,8 @@ Descriptor* FindDescriptor(const Structural::GenericPackage* package);
 Structural::GenericSoundEssenceDescriptor* FindSoundDescriptor(const Structural::GenericPackage* package,
                                                                uint32_t trackID, bool anyTrack);
 
+/// Whether tracks with this data definition carry picture or sound, rather than timecode or metadata.
+bool IsEssenceDefinition(const MSDK::Pro::Types::UniversalLabel& definition);
 /// `kStrictPicture` leaves out the label that old files write.
 enum TrackKind : uint32_t { kPictureTrack = 0, kEssenceTrack = 1, kStrictPictureTrack = 3 };
 Structural::TimelineTrack* FindPackageTrack(const Structural::GenericPackage* package, uint32_t kind);

@@ -157,18 +157,20 @@ GenericSoundEssenceDescriptor* FindSoundDescriptor(const GenericPackage* package
     return nullptr;
 }
 
-TimelineTrack* FindPackageTrack(const GenericPackage* package, uint32_t kind) {
-    static constexpr const UniversalLabel* kNoEssence[] = {
+bool IsEssenceDefinition(const UniversalLabel& definition) {
+    static constexpr const UniversalLabel* kOthers[] = {
         &DataDefinitionULs::data, &DataDefinitionULs::descriptiveMetadata, &DataDefinitionULs::timecode309M,
         &DataDefinitionULs::timecode12MActive, &DataDefinitionULs::timecode12MInactive};
+    return std::ranges::none_of(kOthers,
+                                [&](const UniversalLabel* label) { return Types::sameLabel(*label, definition); });
+}
+
+TimelineTrack* FindPackageTrack(const GenericPackage* package, uint32_t kind) {
     switch (kind) {
     case kPictureTrack:
         return FindTimelineTrack(package, IsPicture);
     case kEssenceTrack:
-        return FindTimelineTrack(package, [](const UniversalLabel& definition) {
-            return std::ranges::none_of(
-                kNoEssence, [&](const UniversalLabel* label) { return Types::sameLabel(*label, definition); });
-        });
+        return FindTimelineTrack(package, IsEssenceDefinition);
     case kStrictPictureTrack:
         return FindTimelineTrack(package, [](const UniversalLabel& definition) {
             return Types::sameLabel(definition, DataDefinitionULs::picture);

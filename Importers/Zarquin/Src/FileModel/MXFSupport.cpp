@@ -63,13 +63,6 @@ bool IsSoundTrack(const TimelineTrack& track, const UniversalLabel& definition) 
            (rate && rate->numerator() >= kLowestSamplingRate && rate->denominator() == 1);
 }
 
-bool IsEssenceTrack(const TimelineTrack&, const UniversalLabel& definition) {
-    static constexpr const UniversalLabel* kNoEssence[] = {
-        &DataDefinitionULs::data, &DataDefinitionULs::descriptiveMetadata, &DataDefinitionULs::timecode309M,
-        &DataDefinitionULs::timecode12MActive, &DataDefinitionULs::timecode12MInactive};
-    return std::ranges::none_of(kNoEssence, [&](const UniversalLabel* label) { return sameLabel(*label, definition); });
-}
-
 char16_t ToLower(char16_t c) { return c >= u'A' && c <= u'Z' ? c + (u'a' - u'A') : c; }
 
 } // namespace
@@ -154,7 +147,9 @@ TimelineTrack* FindTrackOfLinkedPackage(uint32_t index, const EssenceContainerDa
         matches = IsSoundTrack;
         break;
     case 2:
-        matches = IsEssenceTrack;
+        matches = [](const TimelineTrack&, const UniversalLabel& definition) {
+            return MXFUtils::IsEssenceDefinition(definition);
+        };
         break;
     case 3:
         matches = [](const TimelineTrack&, const UniversalLabel& definition) { return IsSound(definition); };
