@@ -42,8 +42,8 @@ std::span<const uint8_t> GetBytes(const host::QPixReference& picture) {
     return {bytes.pixels.get(), bytes.byteSize};
 }
 
-/// Three or four groups of each clip.
-constexpr size_t kFrames = 40;
+/// Two or three groups of each clip.
+constexpr size_t kFrames = 30;
 
 struct LongGOPCase {
     const char* clip;

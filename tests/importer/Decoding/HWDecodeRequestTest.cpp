@@ -1,0 +1,200 @@
+#include "Decoding/HWDecodeRequest.h"
+
+#include "host/ResultCodes.h"
+#include "importer/Index/LongGOP.h"
+#include "importer/support/LongGOPClip.h"
+#include "importer/support/MockDecompressor.h"
+#include "support/FfmpegPictures.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+#include "zelcore/Debug.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <functional>
+
+using namespace Zarquin;
+using test_support::AddedDecompressor;
+using test_support::LongGOPClip;
+using test_support::NiceDecompressor;
+
+namespace {
+
+constexpr auto kVendor = EssenceDescriptor::kIntel;
+
+/// A stream that may be decoded in hardware.
+class HardwareClip : public LongGOPClip {
+public:
+    HardwareClip(const std::string& path, const Description& description, int64_t frames)
+        : LongGOPClip(path, description, frames) {
+        essence->mUseHardwareDecode = true;
+        essence->mHardwareVendor = kVendor;
+        essence->mDecoderSetupData.Set(Importer::CopySettings(std::vector<uint8_t>{0, 0, 1, 0x67}));
+    }
+
+    std::shared_ptr<HWDecodeRequest> MakeHWRequest(int64_t frame) const {
+        return std::make_shared<HWDecodeRequest>(mExecutor, zelcore::utility::Guid::CreateUnique(), frame,
+                                                 mDescription.width, mDescription.height, mDescription.pixelFormat,
+                                                 state, std::span<const uint8_t>(), VmSDKGuid(), 1);
+    }
+    int Decode(int64_t frame) const {
+        const auto request = MakeHWRequest(frame);
+        request->SetSynchronous(true);
+        return request->DoCPUProcessing();
+    }
+};
+
+TEST(HWDecodeRequest, TheSessionGetsWhatItHasNotGotYet) {
+    struct Request {
+        int64_t frame;
+        std::vector<int64_t> sent; ///< frames whose units the session gets, in order
+        bool isReset = false;
+    };
+    struct Case {
+        const char* what;
+        bool isReverse;
+        std::vector<Request> requests;
+    };
+    //                          0         1
+    //                          0123456789012345678
+    constexpr const char* kPictures = "IBBPBBPBBIBBPBBPBBI";
+    const Case kCases[] = {
+        {"forwards",
+         false,
+         {{4, {0, 3, 1, 2, 6, 4}, true},
+          {5, {5}},
+          {6, {}},
+          {7, {9, 7}},
+          {8, {8}},
+          {9, {}},
+          {10, {12, 10}},
+          {11, {11}}}},
+        {"forwards with gaps", false, {{1, {0, 3, 1}, true}, {5, {2, 6, 4, 5}}, {10, {9, 7, 8, 12, 10}}}},
+        {"back to the start", false, {{5, {0, 3, 1, 2, 6, 4, 5}, true}, {2, {0, 3, 1, 2}, true}}},
+        {"into a group whose first pictures need the one before",
+         false,
+         {{13, {0, 3, 6, 9, 7, 8, 12, 10, 11, 15, 13}, true}}},
+        {"backwards", true, {{5, {0, 3, 1, 2, 6, 4, 5}, true}, {4, {}}, {0, {}}}},
+    };
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    mxf_testing::WriteOP1a(path, MakePictures(kPictures));
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.what);
+        const auto session = std::make_shared<NiceDecompressor>();
+        const AddedDecompressor added("avc "_codec, kVendor, [&] { return session; });
+        std::vector<int64_t> sent;
+        bool isReset = false;
+        ON_CALL(*session, Reset).WillByDefault([&] { isReset = true; });
+        ON_CALL(*session, DecodeList)
+            .WillByDefault([&](const NiceDecompressor::Callback& callback, const NiceDecompressor::Buffers& buffers,
+                               auto, auto, auto, const std::vector<QPixHandle>& pictures, auto) {
+                sent.push_back(buffers.at(0)->GetData()[3]); // pictures begin with their number
+                callback(Pakrill::kCodecNoError, pictures.at(0));
+                return Pakrill::kCodecNoError;
+            });
+        const HardwareClip clip(path, {"avc "_codec, "nv12"_format, 64, 32}, 19);
+        clip.state->SetReversePlayback(test.isReverse);
+        for (const Request& request : test.requests) {
+            sent.clear();
+            isReset = false;
+            EXPECT_EQ(clip.Decode(request.frame), host::kNoError) << request.frame;
+            EXPECT_EQ(sent, request.sent) << request.frame;
+            EXPECT_EQ(isReset, request.isReset) << request.frame;
+            EXPECT_TRUE(clip.FindFrame(request.frame)) << request.frame;
+        }
+    }
+}
+
+TEST(HWDecodeRequest, AStreamThatTheSessionRefusesIsDecodedInSoftware) {
+    const std::string path = test_support::Clip("avci100.mxf");
+    const auto units = test_support::DecodeWithFfmpeg(path, 3).units;
+    struct Case {
+        const char* what;
+        Pakrill::CodecErrorType opened, sent, decoded;
+    };
+    constexpr Case kCases[] = {
+        {"it does not open", 1, 0, 0}, {"it takes no frame", 0, 1, 0}, {"it fails at the frame", 0, 0, 1}};
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.what);
+        const auto session = std::make_shared<NiceDecompressor>();
+        const AddedDecompressor added("avci"_codec, kVendor, [&] { return session; });
+        ON_CALL(*session, Open).WillByDefault(testing::Return(test.opened));
+        ON_CALL(*session, DecodeList).WillByDefault([&](auto callback, auto&, auto, auto, auto, auto& pictures, auto) {
+            if (test.sent == Pakrill::kCodecNoError) callback(test.decoded, pictures.at(0));
+            return test.sent;
+        });
+        const HardwareClip clip(path, {"avci"_codec, "v211"_format, 1920, 1080}, 25);
+        EXPECT_EQ(clip.Decode(2), host::kNoError);
+        EXPECT_FALSE(clip.state->IsHardwareDecodeEnabled());
+        EXPECT_TRUE(clip.state->IsQPixMapEmpty());
+        const auto picture = clip.FindFrame(2);
+        ASSERT_TRUE(picture);
+        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == units[2].picture);
+    }
+}
+
+TEST(HWDecodeRequest, AFrameInProgressIsNotSentAgainAndMayBeCancelled) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    mxf_testing::WriteOP1a(path, MakePictures("IPPP"));
+    const auto session = std::make_shared<NiceDecompressor>();
+    const AddedDecompressor added("avc "_codec, kVendor, [&] { return session; });
+    std::vector<std::function<void()>> atWork;
+    std::shared_ptr<HWDecodeRequest> cancelled;
+    EXPECT_CALL(*session, DecodeList)
+        .Times(2)
+        .WillRepeatedly([&](auto callback, auto&, auto, auto, auto, auto& pictures, auto) {
+            const std::shared_ptr<QPix*> picture(host::RetainQPix(pictures.at(0)), host::DisposeQPix);
+            if (cancelled) cancelled->CancelIO();
+            atWork.push_back([=] { callback(Pakrill::kCodecNoError, picture.get()); });
+            return Pakrill::kCodecNoError;
+        });
+
+    const HardwareClip clip(path, {"avc "_codec, "nv12"_format, 64, 32}, 4);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(clip.MakeHWRequest(0)->DoCPUProcessing(), host::kNoError);
+    cancelled = clip.MakeHWRequest(1);
+    EXPECT_EQ(cancelled->DoCPUProcessing(), host::kNoError);
+    for (const auto& finish : atWork) finish();
+    EXPECT_TRUE(clip.FindFrame(0));
+    EXPECT_FALSE(clip.FindFrame(1));
+    EXPECT_TRUE(clip.state->IsQPixMapEmpty());
+}
+
+TEST(HWDecodeRequest, AFrameBehindTheEndOfTheFileFails) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    mxf_testing::WriteOP1a(path, MakePictures("IPPPPPPP"));
+    const auto session = std::make_shared<NiceDecompressor>();
+    const AddedDecompressor added("avc "_codec, kVendor, [&] { return session; });
+    EXPECT_CALL(*session, DecodeList).Times(0);
+    const HardwareClip clip(path, {"avc "_codec, "nv12"_format, 64, 32}, 8);
+    uint64_t size = 0, offset = 0;
+    ASSERT_EQ(clip.file->GetFrameInfo(3, size, offset), host::kNoError);
+    std::filesystem::resize_file(path, offset);
+    EXPECT_EQ(clip.Decode(5), host::kOperationFailed);
+}
+
+TEST(HWDecodeRequest, EveryFrameOfASessionEqualsTheOneThatFfmpegDecodes) {
+    const std::string stream = test_support::Clip("hevc.hevc");
+    const auto decoded = test_support::DecodeWithFfmpeg(stream, 100);
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    mxf_testing::WriteOP1a(path, mxf_testing::SplitElementaryStream(stream), {},
+                           {.pictureCoding = mxf_testing::coding::kHEVC});
+    auto& settings = zelcore::debug::DebugDatabase::Instance();
+    settings.SetEntry("Pakrill.SessionsInSoftware", "true");
+    const HardwareClip clip(path, {"hevc"_codec, "y210"_format, 640, 360}, 25);
+    for (int64_t frame = 0; frame < 25; ++frame) {
+        EXPECT_EQ(clip.Decode(frame), host::kNoError) << frame;
+        const auto picture = clip.FindFrame(frame);
+        ASSERT_TRUE(picture) << frame;
+        const auto unit = std::ranges::find(decoded.shown, frame) - decoded.shown.begin();
+        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == decoded.units[unit].picture) << frame;
+    }
+    EXPECT_TRUE(clip.state->IsHardwareDecodeEnabled());
+    settings.RemoveEntry("Pakrill.SessionsInSoftware");
+}
+
+} // namespace
