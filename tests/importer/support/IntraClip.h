@@ -29,6 +29,7 @@ public:
         int64_t constantFrames = 0; ///< so many frames of one size, which lie at equal distances; 0: not known
         int32_t compressionID = 0;  ///< of DNx
         bool isDV = false;
+        int64_t startPosition = 0; ///< of the file in its clip
     };
 
     IntraClip(const std::string& path, const Description& description) : mDescription(description) {
@@ -36,7 +37,7 @@ public:
         static std::atomic<uint32_t> nextImporter = 5000;
         mImporterID = nextImporter++;
         RegisterSuiteProvider(host::GetBasicSuite());
-        file = std::make_shared<MediaFileDescriptor>(HSX::FromSystemPath(path), 0);
+        file = std::make_shared<MediaFileDescriptor>(HSX::FromSystemPath(path), description.startPosition);
         if (!file->OpenFile(false)) throw std::runtime_error("cannot open " + path);
 
         essence = std::make_shared<OmnivorousEssenceDescriptor>();

@@ -2,6 +2,7 @@
 
 #include "Brastel/SegmentedMemoryBuffer.h"
 #include "HostFrames.h"
+#include "mxf/Forward.h"
 #include "zelcore/Threads.h"
 
 #include <atomic>
@@ -9,7 +10,6 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
 #include <set>
 #include <vector>
 
@@ -18,6 +18,7 @@ class MainConceptDecoder;
 namespace Zarquin {
 
 class EssenceDescriptor;
+class IndexTable;
 class MediaFileDescriptor;
 
 /** Reads and decodes one group of pictures of an H.264 or HEVC file, for all who ask for a frame of it.
@@ -32,7 +33,7 @@ class MediaFileDescriptor;
  *
  *  Order of calls: FindGOP, a first RegisterOfficialDecodeRequest, ReadGOP on an I/O thread, DecodeGOP on a CPU thread.
  *  Registering and cancelling are allowed from any thread at any time. Always held by shared pointer. */
-class GOPDecoder : public std::enable_shared_from_this<GOPDecoder> {
+class GOPDecoder {
 public:
     /// The size at which a frame is asked for, and cached.
     struct FrameSize {
@@ -59,10 +60,13 @@ public:
     void CancelAllFrames();
     void CancelFrameInGOP(int64_t frame, FrameSize size);
 
+    /// Drops all requests, without a word to those who wait: the file is being closed.
+    void GiveUp();
+
     /// False when nothing is left to decode; the decoder is complete then.
-    virtual bool ReadGOP();
+    bool ReadGOP();
     /// False when requests were left over. The decoder is complete afterwards.
-    virtual bool DecodeGOP();
+    bool DecodeGOP();
     /// Answers all requests that are left and lets the file's manager go on.
     void Complete();
 
@@ -83,30 +87,87 @@ public:
     bool HasWaiter() const { return mHasWaiter; }
 
 private:
+    /// Prediction bits of the index.
+    enum FrameType : uint8_t { kIntra = 0x00, kBackward = 0x10, kForward = 0x20, kBidirectional = 0x30 };
+    static constexpr uint8_t kPrediction = 0x30;
     /// One edit unit, in stored order.
     struct GOPEntry {
-        int64_t mFrame;     ///< as it is shown
-        uint8_t mFrameType; ///< prediction bits of the index: 0 intra, 0x20 forward, 0x30 bidirectional, 0x10 backward
+        int64_t mFrame; ///< as it is shown; -1 when it is not
+        uint8_t mFrameType;
         bool mSkip;         ///< not delivered: it belongs to the group before, or was not read
         int64_t mGroupBase; ///< first frame shown between this unit's key frame and the next one
     };
-    const GOPEntry* FindEntry(int64_t frame) const;
-    int32_t FindEntryIndex(int64_t frame) const;
 
+    // Bounds
+    /// From the key frame of one frame at least to another.
+    void ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey);
+    void SkipFramesOfGroupBefore();
+
+    // Requests. Hold mMutex.
+    const GOPEntry* FindEntry(int64_t frame) const;
+    /// The frame can still be delivered at this size.
+    bool IsToCome(int64_t frame, FrameSize size) const;
+    void VoteForSize(FrameSize size);
+    /// Forgets requests that need nothing more. Who waits for the frame goes on when none is left.
+    void RemoveRequests(int64_t frame, const std::vector<FrameSize>& sizes);
+    /// True when there is no request. None is taken on from then on.
+    bool CloseWithoutRequests();
+
+    // Reading
+    enum class ReadResult { hasData, isCanceled, hasFailed };
+    ReadResult ReadGOPIntoBuffer();
+    bool IsCanceledWhileReading();
+    /// Neither the picture in this unit is needed, nor does another one refer to it.
+    bool CanLeaveOut(GOPEntry& entry, uint8_t flags, MSDK::Pro::KLV::Packet& packet);
+    /// Hold mMutex.
+    bool IsUnwanted(int64_t frame);
+    bool IsReferredTo(const GOPEntry& entry, MSDK::Pro::KLV::Packet& packet) const;
+    /// True when that was all that is asked for.
+    bool AddFrameInProcess(int64_t frame);
+    /// Entries from one to before another will not be delivered.
+    void Skip(size_t first, size_t end);
     void ReportReadError();
-    /// Tells the user that a frame is missing; `substitute` is -1 when nothing replaces it.
-    void ReportFrameError(int64_t frame, int64_t substitute);
+
+    // Decoding
+    class OutputMap;
+    /// Their decoders give the pictures in stored order and as high as they are.
+    bool IsAVCOrHEVC() const;
+    bool StartDecoder();
+    void DecodePictures();
+    /// The rest of the group is wanted neither by somebody nor for later.
+    bool IsRestUnwanted();
+    /// Puts the decoder's picture into the cache at every size that is wanted.
+    void DeliverPicture(int64_t frame);
+    bool StashPicture(int64_t frame, FrameSize size) const;
+
+    // Completion. Hold mMutex.
+    struct MissingFrame {
+        int64_t mFrame;
+        int64_t mSubstitute; ///< -1 when nothing replaces it
+    };
+    /// Fills the gaps that the requests have in the cache.
+    std::vector<MissingFrame> SubstituteMissingFrames();
+    struct Neighbour {
+        int64_t mFrame;
+        host::QPixReference mPicture;
+    };
+    /// The nearest frame that the cache has; -1 without a picture when there is none.
+    Neighbour FindNeighbour(int64_t frame, FrameSize size) const;
+    void OpenGates();
+
+    host::QPixReference LookUpCachedFrame(int64_t frame, FrameSize size) const;
+    /// For tests of what happens then: fails every so many times, as an entry of the debug database says.
+    static bool IsErrorSimulated(const char* key, std::atomic<int32_t>& attempts);
 
     const std::shared_ptr<EssenceDescriptor> mEssenceDescriptor;
     const std::shared_ptr<MediaFileDescriptor> mMediaFileDescriptor;
     const Importer::HostFrames mHostFrames;
     const bool mSynchronousOrigin;
-    const bool mDecodeToFullRange;
+    bool mDecodeToFullRange = false;
 
     // Set by FindGOP, then only read.
     int64_t mStartPosition = 0; ///< stored position of the key frame where reading starts
-    int32_t mSecondKeyIndex = 0;
-    int64_t mGOPFirstFrame = 0, mGOPLastFrame = 0;
+    int64_t mGOPFirstFrame = 0, mGOPLastFrame = -1;
     int64_t mFirstDeliverable = -1, mLastDeliverable = -1;
 
     // Reading and decoding follow each other.
@@ -120,10 +181,12 @@ private:
     std::map<int64_t, std::vector<FrameSize>> mOfficialFrameRequests;
     std::map<int64_t, GateSlot> mFrameGates;
     std::set<int64_t> mDecodedFrames;
+    int64_t mDeliveredFrame = -1; ///< goes into the cache right now, -1 for none
+    std::vector<FrameSize> mDeliveredSizes;
     FrameSize mPreferredSize; ///< asked for most often
-    FrameSize mDecodeSize;    ///< of frames that nobody asked for
     std::map<FrameSize, uint32_t> mSizeVotes;
     bool mPartialDecode = false;
+    bool mIsClosed = false; ///< takes no requests any more
 
     std::atomic<bool> mReadDone = false, mComplete = false, mHasWaiter = false;
     std::atomic<int32_t> mCanceledCount = 0; ///< frames whose requests were all cancelled

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <list>
 #include <memory>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -37,19 +38,22 @@ public:
     /// Requests for which somebody waits are not cancelled.
     void CancelFrame(int64_t frame, FrameSize size);
     void CancelAllFrames();
-    /// Gives up every group that has not been decoded yet, and wakes who waits for one. Part of closing the file:
-    /// groups hold their file, which must not live on for their sake.
+    /// Gives up every group, and wakes who waits for one: part of closing the file. Groups hold their file, which must
+    /// not live on for their sake.
     void Close();
 
     /// Starts reads and decodes as far as the limits allow. Groups call it when a phase of theirs ends.
     void ServiceQueue();
 
 private:
-    using Decoders = std::list<std::shared_ptr<GOPDecoder>>;
+    using Decoder = std::shared_ptr<GOPDecoder>;
+    using Decoders = std::list<Decoder>;
 
     /// All groups, those that are furthest first.
-    std::vector<std::shared_ptr<GOPDecoder>> CollectDecoders();
+    std::vector<Decoder> CollectDecoders();
 
+    /// Held while a request looks for its group, so that two for the same one do not both make it.
+    std::mutex mRequestMutex;
     zelcore::threads::RecursiveMutex mMutex{"GOPDecoderManager::mMutex"}; ///< guards the lists
     // A group goes from each list to the next, and is dropped when it is complete.
     Decoders mQueued, mReading, mReadyToDecode, mDecoding;

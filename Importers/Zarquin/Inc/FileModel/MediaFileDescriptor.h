@@ -86,7 +86,7 @@ public:
     /** True when the file is open afterwards. `smallBlocks`: read 64 KiB at a time, for files of which little is
      *  wanted; otherwise the size is the setting "Zarquin.ReadBlockSizeinKB". */
     virtual bool OpenFile(bool smallBlocks);
-    /// Always true.
+    /// Also gives up the frames that GetGOPDecoderManager has not decoded yet. Always true.
     virtual bool CloseFile();
     virtual bool IsOpen() const;
     /// Gives the file handle back to the system. The next read takes a new one and goes on where this one stood.
@@ -191,8 +191,8 @@ public:
                               const std::shared_ptr<MediaFileDescriptor>& self,
                               const std::shared_ptr<EssenceDescriptor>& essence, std::span<const uint8_t> settings,
                               const VmSDKGuid& colorSpace, bool singleFrame);
-    /// Made on first use; lives as long as the descriptor.
-    GOPDecoderManager& GetGOPDecoderManager();
+    /// Lives as long as the descriptor.
+    GOPDecoderManager& GetGOPDecoderManager() const { return *mGOPDecoderManager; }
 
     // ---- Sound
 
@@ -353,7 +353,7 @@ protected:
     char mAcceleratorRecords[2][37] = {};
     std::atomic<uint32_t> mStoredOption = 0;
 
-    std::shared_ptr<GOPDecoderManager> mGOPDecoderManager; ///< see GetGOPDecoderManager
+    const std::unique_ptr<GOPDecoderManager> mGOPDecoderManager;
 };
 
 } // namespace Zarquin

@@ -4,6 +4,7 @@
 #include "CameraRaw/ArriRawContext.h"
 #include "CameraRaw/RDControlColor.h"
 #include "CustomFileDataSource.h"
+#include "Decoding/GOPDecoderManager.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/MXFSupport.h"
 #include "HSX/AsyncFileReader.h"
@@ -44,7 +45,8 @@ MediaFileDescriptor::MediaFileDescriptor(std::u16string path, int64_t startPosit
       mVideoFormat(std::make_shared<const VideoFormatInfo>()),
       mWideStringPair(std::make_shared<const WideStringPair>()),
       mTrackAudioInfo(std::make_shared<const TrackAudioInfo>()),
-      mExternalAudioPaths(std::make_shared<const std::vector<std::u16string>>()) {}
+      mExternalAudioPaths(std::make_shared<const std::vector<std::u16string>>()),
+      mGOPDecoderManager(std::make_unique<GOPDecoderManager>()) {}
 
 MediaFileDescriptor::~MediaFileDescriptor() = default;
 

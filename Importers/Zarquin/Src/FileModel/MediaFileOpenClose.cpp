@@ -1,4 +1,5 @@
 #include "CustomFileDataSource.h"
+#include "Decoding/GOPDecoderManager.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/FileCaches.h"
 #include "FileModel/GrowingFileMonitor.h"
@@ -156,6 +157,7 @@ void MediaFileDescriptor::ReadIdentification(const Structural::Preface& preface)
 
 bool MediaFileDescriptor::CloseFile() {
     ZEL_PROFILE("Zarquin::CloseFile", 1);
+    mGOPDecoderManager->Close(); // it reads under the same lock
     ScopedLock lock(*mMutex, "CloseFile");
     mVideoElementReader.reset();
     mAudioElementReader.reset();

@@ -1,0 +1,165 @@
+#include "Codecs/EssenceDescriptor.h"
+#include "Codecs/NalUnits.h"
+#include "Decoding/GOPDecoder.h"
+#include "Decoding/GOPDecoderManager.h"
+#include "Decoding/GOPFrameTransfer.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "host/ResultCodes.h"
+#include "mxf/EssenceReaders.h"
+#include "mxf/Exceptions.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Profiler.h"
+
+#include <algorithm>
+#include <array>
+
+namespace Zarquin {
+
+using MSDK::Pro::Exceptions::BaseException;
+using MSDK::Pro::KLV::Packet;
+using MSDK::Pro::MXFIO::ElementReader;
+using ElementEditUnit = MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit;
+using zelcore::threads::ScopedLock;
+
+namespace {
+
+constexpr const char* kTraceCategory = "GOPDecoder";
+constexpr int32_t kBlockSize = 16 << 20;
+/// Before the first slice of a picture stand its delimiter, parameter sets and messages.
+constexpr size_t kSliceSearch = 4096;
+
+std::atomic<int32_t> gSimulatedReads = 0;
+zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.GOPDecoder");
+
+/// Whether other pictures refer to one of H.264. Those that do not say so at their beginning may be needed.
+bool IsAvcReference(Packet& packet) {
+    constexpr size_t kStartCodeLength = 3;
+    std::array<uint8_t, kSliceSearch> bytes;
+    const uint8_t* end = bytes.data() + packet.value().read(bytes.data(), bytes.size());
+    packet.value().rewind();
+    const uint8_t* at = FindStartCode(bytes.data(), end);
+    for (; at + kStartCodeLength < end; at = FindStartCode(at + kStartCodeLength, end)) {
+        const uint8_t header = at[kStartCodeLength], type = header & 0x1F;
+        if (type >= kAvcSlice && type <= kAvcIdrSlice) return (header & 0x60) != 0;
+    }
+    return true;
+}
+
+/// Exceptions of the MXF library pass.
+bool Seek(ElementReader* reader, int64_t position) {
+    ZEL_PROFILE("Zarquin::ReadGOP::Seek", 8);
+    return reader && reader->seek(static_cast<uint64_t>(position));
+}
+
+} // namespace
+
+bool GOPDecoder::ReadGOP() {
+    const ReadResult result = ReadGOPIntoBuffer();
+    if (result == ReadResult::hasFailed) {
+        ReportReadError();
+    } else if (result == ReadResult::isCanceled) {
+        Complete();
+    } else {
+        mReadDone = true;
+        mMediaFileDescriptor->GetGOPDecoderManager().ServiceQueue();
+    }
+    return result == ReadResult::hasData;
+}
+
+GOPDecoder::ReadResult GOPDecoder::ReadGOPIntoBuffer() {
+    {
+        const ScopedLock lock(mMutex, "ReadGOP start");
+        if (CloseWithoutRequests()) {
+            ZEL_TRACE(kTraceCategory, 6,
+                      "ReadGOP starting at " << mGOPFirstFrame
+                                             << " aborted due to canceled frames: " << mCanceledCount);
+            return ReadResult::isCanceled;
+        }
+    }
+    ZEL_PROFILE("Zarquin::ReadGOP", 6);
+    const ScopedLock fileLock(*mMediaFileDescriptor->mMutex, "Zarquin::ReadGOP");
+    const zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "ReadFromDisk", mGOPEntries.front().mFrame);
+    mCompressedData.SetBlockSize(kBlockSize);
+    size_t next = 0;
+    try {
+        ElementReader* reader = mMediaFileDescriptor->GetVideoElementReader();
+        if (!Seek(reader, mStartPosition)) return ReadResult::hasFailed;
+        for (ElementEditUnit unit; next < mGOPEntries.size(); ++next) {
+            reader->nextEditUnit(0, unit);
+            if (!unit.packet) break;
+            ZEL_TRACE(kTraceCategory, 8, DescribeEditUnit(unit));
+            if (IsErrorSimulated("GOPDecoderManager.SimulateReadError", gSimulatedReads)) return ReadResult::hasFailed;
+            if (IsCanceledWhileReading()) return ReadResult::isCanceled;
+
+            GOPEntry& entry = mGOPEntries[next];
+            if (CanLeaveOut(entry, unit.flags, *unit.packet)) continue;
+            if (AppendEditUnit(*unit.packet, mCompressedData) != host::kNoError) {
+                if (IsReferredTo(entry, *unit.packet)) break; // by those behind it
+                Skip(next, next + 1);
+            } else if (AddFrameInProcess(entry.mFrame)) {
+                ++next;
+                break;
+            }
+        }
+    } catch (const BaseException& exception) {
+        ZEL_TRACE(kTraceCategory, 5, "ReadGOP caught the following exception: " << exception.what());
+    }
+    Skip(next, mGOPEntries.size());
+    return mUnitCount > 0 ? ReadResult::hasData : ReadResult::hasFailed;
+}
+
+bool GOPDecoder::IsCanceledWhileReading() {
+    const ScopedLock lock(mMutex, "ReadGOPIntoBuffer checking mOfficialFrameRequests");
+    if (!CloseWithoutRequests()) return false;
+    ZEL_TRACE(kTraceCategory, 8,
+              "ReadGOP (startframe " << mGOPEntries.front().mFrame
+                                     << ") : Canceled an entire gop decode during the disk read phase.");
+    return true;
+}
+
+bool GOPDecoder::CanLeaveOut(GOPEntry& entry, uint8_t flags, Packet& packet) {
+    if (entry.mFrameType != (flags & kPrediction))
+        ZEL_TRACE(kTraceCategory, 5,
+                  "Frame info mismatch between index " << entry.mFrameType << " and bitstream "
+                                                       << static_cast<uint8_t>(flags & kPrediction));
+    // Held while the unit is looked into, so that nobody asks for its frame meanwhile.
+    const ScopedLock lock(mMutex, "ReadGOPIntoBuffer checking mOfficialFrameRequests");
+    entry.mSkip = entry.mSkip || (IsUnwanted(entry.mFrame) && !IsReferredTo(entry, packet));
+    return entry.mSkip;
+}
+
+bool GOPDecoder::IsUnwanted(int64_t frame) {
+    const auto requests = mOfficialFrameRequests.find(frame);
+    if (requests == mOfficialFrameRequests.end()) return mPartialDecode;
+    if (!AreAllRequestsCached(frame)) return false;
+    RemoveRequests(frame, std::vector(requests->second));
+    return true;
+}
+
+bool GOPDecoder::IsReferredTo(const GOPEntry& entry, Packet& packet) const {
+    // Pictures that are shown behind the next one need it. Others of H.264 say whether they are needed, those of HEVC
+    // form pyramids.
+    if ((entry.mFrameType & kBackward) == 0 || mEssenceDescriptor->IsHEVC()) return true;
+    return mEssenceDescriptor->mCodec == "avc "_codec && IsAvcReference(packet);
+}
+
+bool GOPDecoder::AddFrameInProcess(int64_t frame) {
+    const ScopedLock lock(mMutex, "ReadGOP inserting frames in process");
+    mFramesInProcess.insert(frame);
+    ++mUnitCount;
+    return mPartialDecode && std::ranges::all_of(mOfficialFrameRequests, [&](const auto& requests) {
+               return mFramesInProcess.contains(requests.first);
+           });
+}
+
+void GOPDecoder::Skip(size_t first, size_t end) {
+    const ScopedLock lock(mMutex, "ReadGOP skipping entries");
+    for (size_t i = first; i < end; ++i) mGOPEntries[i].mSkip = true;
+}
+
+void GOPDecoder::ReportReadError() {
+    ZEL_TRACE(kTraceCategory, 6, "Read error encountered for GOP starting at " << mGOPFirstFrame);
+    Complete();
+}
+
+} // namespace Zarquin

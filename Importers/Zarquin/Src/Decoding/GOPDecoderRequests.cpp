@@ -1,0 +1,127 @@
+#include "Codecs/EssenceDescriptor.h"
+#include "Decoding/GOPDecoder.h"
+#include "Decoding/GOPFrameTransfer.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "zelcore/Debug.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+using zelcore::threads::Gate;
+using zelcore::threads::ScopedLock;
+
+GOPDecoder::GOPDecoder(std::shared_ptr<EssenceDescriptor> essence, std::shared_ptr<MediaFileDescriptor> file,
+                       Importer::HostFrames hostFrames, bool synchronousOrigin)
+    : mEssenceDescriptor(std::move(essence)),
+      mMediaFileDescriptor(std::move(file)),
+      mHostFrames(std::move(hostFrames)),
+      mSynchronousOrigin(synchronousOrigin) {
+    mEssenceDescriptor->mDecoderParameters.GetValue("DecoderParameter_DecodeToFullRange", mDecodeToFullRange);
+}
+
+GOPDecoder::~GOPDecoder() = default;
+
+const GOPDecoder::GOPEntry* GOPDecoder::FindEntry(int64_t frame) const {
+    const auto entry = std::ranges::find(mGOPEntries, frame, &GOPEntry::mFrame);
+    return entry == mGOPEntries.end() ? nullptr : &*entry;
+}
+
+bool GOPDecoder::IsToCome(int64_t frame, FrameSize size) const {
+    if (frame == mDeliveredFrame) return std::ranges::count(mDeliveredSizes, size) > 0;
+    // One that is read will be decoded, or replaced when that failed.
+    if (mFramesInProcess.contains(frame)) return true;
+    const GOPEntry* entry = FindEntry(frame);
+    return entry && !entry->mSkip && !mDecodedFrames.contains(frame);
+}
+
+void GOPDecoder::VoteForSize(FrameSize size) {
+    ++mSizeVotes[size];
+    const auto isWorse = [](const auto& a, const auto& b) {
+        const auto getArea = [](FrameSize s) { return uint64_t{s.mWidth} * s.mHeight; };
+        return std::pair(a.second, getArea(a.first)) < std::pair(b.second, getArea(b.first));
+    };
+    mPreferredSize = std::ranges::max_element(mSizeVotes, isWorse)->first;
+}
+
+bool GOPDecoder::RegisterOfficialDecodeRequest(int64_t frame, FrameSize size, GateSlot* gate, bool partialDecode) {
+    if (frame < mGOPFirstFrame || frame > mGOPLastFrame) return false;
+    const ScopedLock lock(mMutex, "GOPDecoder::RegisterOfficialDecodeRequest");
+    if (mIsClosed) return false;
+    if (mDecodedFrames.contains(frame) && IsFrameCached(frame, size)) return true;
+    if (!IsToCome(frame, size) || (gate && mFrameGates.contains(frame))) return false;
+
+    if (mOfficialFrameRequests.empty() || (!partialDecode && mFramesInProcess.empty())) mPartialDecode = partialDecode;
+    VoteForSize(size);
+    std::vector<FrameSize>& sizes = mOfficialFrameRequests[frame];
+    if (std::ranges::count(sizes, size) == 0) sizes.push_back(size);
+    if (gate) {
+        *gate = mFrameGates[frame] = std::make_shared<Gate>();
+        mHasWaiter = true;
+    }
+    return true;
+}
+
+void GOPDecoder::RemoveRequests(int64_t frame, const std::vector<FrameSize>& sizes) {
+    if (const auto requests = mOfficialFrameRequests.find(frame); requests != mOfficialFrameRequests.end()) {
+        std::erase_if(requests->second, [&](FrameSize size) { return std::ranges::count(sizes, size) > 0; });
+        if (!requests->second.empty()) return;
+        mOfficialFrameRequests.erase(requests);
+    }
+    if (const auto gate = mFrameGates.find(frame); gate != mFrameGates.end()) {
+        gate->second->Open();
+        mFrameGates.erase(gate);
+        mHasWaiter = !mFrameGates.empty();
+    }
+}
+
+bool GOPDecoder::CloseWithoutRequests() {
+    mIsClosed = mIsClosed || mOfficialFrameRequests.empty();
+    return mOfficialFrameRequests.empty();
+}
+
+void GOPDecoder::CancelAllFrames() {
+    const ScopedLock lock(mMutex, "CancelAllFrames");
+    mCanceledCount += static_cast<int32_t>(std::erase_if(
+        mOfficialFrameRequests, [&](const auto& requests) { return !mFrameGates.contains(requests.first); }));
+}
+
+void GOPDecoder::CancelFrameInGOP(int64_t frame, FrameSize size) {
+    const ScopedLock lock(mMutex, "CancelFrameInGOP");
+    const auto requests = mOfficialFrameRequests.find(frame);
+    if (requests == mOfficialFrameRequests.end() || mFrameGates.contains(frame)) return;
+    std::erase(requests->second, size);
+    if (!requests->second.empty()) return;
+    mOfficialFrameRequests.erase(requests);
+    ++mCanceledCount;
+}
+
+void GOPDecoder::GiveUp() {
+    const ScopedLock lock(mMutex, "GOPDecoder::GiveUp");
+    mIsClosed = true;
+    mCanceledCount += static_cast<int32_t>(mOfficialFrameRequests.size());
+    mOfficialFrameRequests.clear();
+    OpenGates();
+}
+
+bool GOPDecoder::IsErrorSimulated(const char* key, std::atomic<int32_t>& attempts) {
+    const int32_t distance = zelcore::debug::DebugDatabase::Instance().GetInteger(key, 0);
+    return distance != 0 && ++attempts % distance == 0;
+}
+
+host::QPixReference GOPDecoder::LookUpCachedFrame(int64_t frame, FrameSize size) const {
+    return mHostFrames.Find(frame, {size.mWidth, size.mHeight, mEssenceDescriptor->mPixelFormat});
+}
+
+bool GOPDecoder::IsFrameCached(int64_t frame, FrameSize size) const {
+    return LookUpCachedFrame(frame, size) != nullptr;
+}
+
+bool GOPDecoder::AreAllRequestsCached(int64_t frame) const {
+    const ScopedLock lock(mMutex, "AreAllRequestsCached");
+    const auto requests = mOfficialFrameRequests.find(frame);
+    return requests != mOfficialFrameRequests.end() &&
+           std::ranges::all_of(requests->second, [&](FrameSize size) { return IsFrameCached(frame, size); });
+}
+
+} // namespace Zarquin
