@@ -17,7 +17,7 @@ namespace MXFUtils {
 /** The bytes of a file, for everything that reads MXF.
  *
  *  The owner may give the file handle back at any time: reading, skipping and seeking take a new one and go on where
- * the old one stood. While closed, the source reports position 0 and its end. The file may grow or shrink meanwhile.
+ *  the old one stood. While closed, the source reports position 0 and its end. The file may grow or shrink meanwhile.
  *
  *  One thread at a time, except for SetFailSafeDeadline. */
 class CustomFileDataSource final : public MSDK::Pro::DataIO::RandomAccessDataSource {
@@ -33,8 +33,8 @@ public:
     uint64_t GetFileSize() const;
 
     /** From a time on, in seconds since 1970, reads fail with `IOError`, so that a parser ends that finds no way
-     * through a damaged file. The clock is looked at once in a hundred reads. The first failure, and 0, take the limit
-     * away. */
+     *  through a damaged file. The clock is looked at once in a hundred reads. The first failure, and 0, take the
+     *  limit away. */
     void SetFailSafeDeadline(int64_t seconds);
     /// False also when a read has failed at it.
     bool HasFailSafeDeadline() const { return mFailSafeDeadline != 0; }

@@ -13,7 +13,7 @@ namespace MXFUtils {
 bool ReadFinalMetadata(MSDK::Pro::MXFIO::Reader& reader,
                        std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>& metadata);
 /** Writes metadata over those of the header partition. Nothing else moves: false, and the file as it was, when they
- * need more room than there is. */
+ *  need more room than there is. */
 bool RewriteHeaderMetadata(const std::u16string& path, const MSDK::Pro::Metadata::PartitionMetadata& metadata);
 
 /// UID of the material package; a new one when there is none to read.
