@@ -17,7 +17,7 @@ namespace {
 
 constexpr uint32_t kDefaultBufferSize = 1024 * 1024;
 /// After a jump little is read ahead: often only a packet's header is wanted there.
-constexpr uint32_t kFirstReadAhead = 64 * 1024;
+constexpr uint32_t kFirstReadAhead = 16 * 1024;
 
 } // namespace
 

@@ -20,18 +20,30 @@ int32_t ReadWholeFile(const std::u16string& path, uint32_t limit, std::vector<ui
     return host::kOperationFailed;
 }
 
-int32_t WriteWholeFile(const std::u16string& path, const void* data, uint32_t size) {
+namespace {
+
+int32_t WriteAndRename(const std::u16string& path, const void* data, uint32_t size, bool waitForDisk) {
     using zelcore::utility::FileUtils;
     const std::u16string temporary = FileUtils::UniqueFileName(path, true);
     File file;
     uint32_t written = 0;
     int32_t result = file.Create(temporary, kFileAccessWrite, 0, File::kCreateOrReplace, 0, false);
     if (result >= 0) result = file.Write(data, size, written);
-    if (result >= 0) result = file.Flush(); // before the name, so that a power failure leaves no empty file
+    if (result >= 0 && waitForDisk) result = file.Flush();
     if (const int32_t closed = file.Close(); result >= 0) result = closed;
     if (result >= 0) result = File::Move(temporary, path);
     if (result < 0) FileUtils::RemoveFile(temporary);
     return result;
+}
+
+} // namespace
+
+int32_t WriteWholeFile(const std::u16string& path, const void* data, uint32_t size) {
+    return WriteAndRename(path, data, size, true);
+}
+
+int32_t WriteCacheFile(const std::u16string& path, const void* data, uint32_t size) {
+    return WriteAndRename(path, data, size, false);
 }
 
 } // namespace HSX

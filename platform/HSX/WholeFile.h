@@ -12,5 +12,7 @@ int32_t ReadWholeFile(const std::u16string& path, uint32_t limit, std::vector<ui
 
 /// The file appears, or is replaced, only when it is complete. Answers 0 or a negative code.
 int32_t WriteWholeFile(const std::u16string& path, const void* data, uint32_t size);
+/// The same for what can be made again. It does not wait for the disk, and a power failure may leave the file empty.
+int32_t WriteCacheFile(const std::u16string& path, const void* data, uint32_t size);
 
 } // namespace HSX

@@ -77,7 +77,7 @@ int32_t Register(const char* a, const char* b, const char16_t* filePath, const c
     if (!FileUtils::EnsureDirectoryExists(GetAcceleratorFolder())) return kOperationFailed;
 
     const std::string target = HSX::ToSystemPath(filePath);
-    return HSX::WriteWholeFile(GetRegistrationPath(a, b, label), target.data(), static_cast<uint32_t>(target.size()));
+    return HSX::WriteCacheFile(GetRegistrationPath(a, b, label), target.data(), static_cast<uint32_t>(target.size()));
 }
 
 int32_t Find(uint32_t capacity, char16_t* out, const char* a, const char* b, const char16_t* label) {

@@ -86,6 +86,7 @@ class MemoryDataSink : public DataSink {
 public:
     explicit MemoryDataSink(uint64_t capacity) : mCapacity(capacity) {}
 
+    void reserve(uint64_t size) { mBytes.reserve(size); }
     void write(const void* bytes, uint64_t size) override;
     const uint8_t* bytes() const { return mBytes.data(); }
     uint64_t length() const { return mBytes.size(); }

@@ -300,17 +300,28 @@ void IndexTableSegment::serialize(DataIO::DataSink& sink) const {
     }
 
     if (indexEntryCount() != 0) writeArrayHeader(sink, kIndexEntryArray, indexEntryCount(), layout.entrySize);
+    if (indexEntryCount() == 0) return;
+    // In one piece: long clips have hundreds of thousands of them.
+    std::vector<uint8_t> bytes;
+    bytes.reserve(indexEntryCount() * layout.entrySize);
+    const auto put = [&](uint64_t number, uint32_t size) {
+        while (size-- > 0) bytes.push_back(static_cast<uint8_t>(number >> 8 * size));
+    };
     for (const IndexEntry& entry : mEntries) {
-        DataIO::writeNumber(sink, static_cast<uint8_t>(entry.temporalOffset()), 1);
-        DataIO::writeNumber(sink, static_cast<uint8_t>(entry.keyFrameOffset()), 1);
-        DataIO::writeNumber(sink, entry.flags(), 1);
-        DataIO::writeNumber(sink, entry.streamOffset(), 8);
+        put(static_cast<uint8_t>(entry.temporalOffset()), 1);
+        put(static_cast<uint8_t>(entry.keyFrameOffset()), 1);
+        put(entry.flags(), 1);
+        put(entry.streamOffset(), 8);
         const auto slices = entry.sliceOffsets();
-        for (uint64_t i = 0; i < layout.slices; ++i) DataIO::writeNumber(sink, i < slices.size() ? slices[i] : 0, 4);
+        for (uint64_t i = 0; i < layout.slices; ++i) put(i < slices.size() ? slices[i] : 0, 4);
         const auto positions = entry.posTable();
-        for (uint64_t i = 0; i < layout.positions; ++i)
-            (i < positions.size() ? positions[i] : Types::Rational()).serialize(sink);
+        for (uint64_t i = 0; i < layout.positions; ++i) {
+            const Types::Rational position = i < positions.size() ? positions[i] : Types::Rational();
+            put(static_cast<uint32_t>(position.numerator()), 4);
+            put(static_cast<uint32_t>(position.denominator()), 4);
+        }
     }
+    sink.write(bytes.data(), bytes.size());
 }
 
 namespace {

@@ -50,13 +50,17 @@ void Store(IndexTableSegment& segment, Value& value, void (IndexTableSegment::*s
  *  overflowed. */
 template <class Take>
 void ReadEntries(Value& value, const char* label, uint32_t entrySize, Take take) {
-    const uint32_t count = ReadUInt32(value);
-    const uint32_t declaredSize = ReadUInt32(value);
+    const uint64_t count = ReadUInt32(value);
+    const uint64_t distance = std::max(ReadUInt32(value), entrySize);
     ZEL_TRACE(kCategory, 6, label << count);
-    for (uint32_t i = 0; i < count; ++i) {
-        take(i);
-        if (declaredSize > entrySize) value.skip(declaredSize - entrySize);
+    if (count == 0) return;
+    // Long clips have hundreds of thousands of them.
+    const std::vector<uint8_t> bytes = DataIO::readBytes(value, (count - 1) * distance + entrySize);
+    for (uint64_t i = 0; i < count; ++i) {
+        DataIO::Memory::MemoryDataSource entry(bytes.data() + i * distance, entrySize);
+        take(i, entry);
     }
+    value.skip(distance - entrySize);
 }
 
 } // namespace
@@ -130,7 +134,7 @@ CustomIndexTableSegment::CustomIndexTableSegment(KLV::Packet& packet) : IndexTab
 
 void CustomIndexTableSegment::ReadDeltaEntries(Value& value) {
     ReadEntries(value, "Delta Entry Array, delta entry count: ", kDeltaEntrySize,
-                [&](uint32_t i) { addDeltaEntry(i, IndexTables::DeltaEntry(value)); });
+                [&](uint64_t i, auto& entry) { addDeltaEntry(i, IndexTables::DeltaEntry(entry)); });
 }
 
 void CustomIndexTableSegment::ReadIndexEntries(Value& value) {
@@ -138,7 +142,7 @@ void CustomIndexTableSegment::ReadIndexEntries(Value& value) {
     const uint32_t positions = posTableCount() ? posTableCount()->value() : 0;
     const uint32_t entrySize = kIndexEntrySize + slices * 4 + positions * static_cast<uint32_t>(Types::Rational::kSize);
     ReadEntries(value, "Index Entry Array, index entry count: ", entrySize,
-                [&](uint32_t i) { addIndexEntry(i, IndexTables::IndexEntry(value, slices, positions)); });
+                [&](uint64_t i, auto& entry) { addIndexEntry(i, IndexTables::IndexEntry(entry, slices, positions)); });
 }
 
 } // namespace Zarquin

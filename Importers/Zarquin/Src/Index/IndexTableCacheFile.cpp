@@ -91,22 +91,18 @@ void IndexTable::SaveIndexTable() {
     const std::u16string path = FileUtils::AddTrailingSlash(folder) + HSX::PathUtils::GetFilePart(mFilePath) + u"_" +
                                 guid.AsString() + kExtension;
 
-    const std::string record = GetCacheStateJSONText({.mOffsetInShot = mOffsetInShot,
+    std::string record = GetCacheStateJSONText({.mOffsetInShot = mOffsetInShot,
                                                       .mDuration = GetDuration(),
                                                       .mIndexTableTotalEntryCount = mIndexTableTotalEntryCount,
                                                       .mHasIndexThatMOGCannotRead = mHasIndexThatMOGCannotRead,
                                                       .mEditUnitsPerIndexSegment = mEditUnitsPerIndexSegment});
-    std::vector<uint8_t> bytes;
-    bytes.reserve(GetStateRecordSize() + EstimateSerializedSize(table->size()));
-    bytes.assign(record.begin(), record.end());
-    bytes.resize(GetStateRecordSize());
-    for (const Segment* segment : table->segments()) {
-        DataIO::Memory::MemoryDataSink sink(segment->serializedSize());
-        segment->serialize(sink);
-        bytes.insert(bytes.end(), sink.bytes(), sink.bytes() + sink.length());
-    }
+    DataIO::Memory::MemoryDataSink file(UINT32_MAX);
+    file.reserve(GetStateRecordSize() + EstimateSerializedSize(table->size()));
+    record.resize(GetStateRecordSize());
+    file.write(record.data(), record.size());
+    for (const Segment* segment : table->segments()) segment->serialize(file);
 
-    const int32_t result = HSX::WriteWholeFile(path, bytes.data(), static_cast<uint32_t>(bytes.size()));
+    const int32_t result = HSX::WriteCacheFile(path, file.bytes(), static_cast<uint32_t>(file.length()));
     if (result < 0 && result != host::kTargetExists) return;
     suite->RegisterMediaAccelerator(mCacheKeys->a, mCacheKeys->b, path.c_str(), GetLabel(mFilePath).c_str(),
                                     mFilePath.c_str());
