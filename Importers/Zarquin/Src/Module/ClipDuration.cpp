@@ -31,12 +31,15 @@ int64_t Zarquin::EstimateFrameCount(const VideoFormatInfo& format) {
     if (frameSize == 0) frameSize = static_cast<uint64_t>(static_cast<double>(bitRate) / 8 / frameRate);
 
     const auto essence = mContainer->mEssenceDescriptor.Get();
-    const uint64_t start = essence ? essence->mFirstFramePosition : 0;
-    // Where frames lie one by one, the distance of the second is what counts.
-    uint64_t size = 0, second = 0;
+    uint64_t start = essence ? essence->mFirstFramePosition : 0;
+    // Where frames lie one by one, the distance of the first two is what counts. Not every codec looks for the first.
+    uint64_t size = 0, first = 0, second = 0;
     if (file->GetEssenceContainerMapping() == MSDK::Pro::GenericContainer::frameWrapped &&
-        file->GetFrameInfo(1, size, second) == host::kNoError && second > start)
-        frameSize = second - start;
+        file->GetFrameInfo(0, size, first) == host::kNoError &&
+        file->GetFrameInfo(1, size, second) == host::kNoError && second > first) {
+        frameSize = second - first;
+        start = first;
+    }
     if (frameSize == 0 || fileSize < start + frameSize) return 0;
 
     const auto frames = static_cast<int64_t>((fileSize - start) / frameSize);

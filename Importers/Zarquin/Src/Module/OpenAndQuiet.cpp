@@ -47,7 +47,10 @@ int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) 
     mStreamIndex = record.streamIndex;
     try {
         if (!mContainer->mSegments.empty() && !HoldsFile(*mContainer, path)) ForgetClip();
-        if (!mContainer->Initialize(path)) return host::kNoSegments;
+        if (!mContainer->Initialize(path)) {
+            ZEL_TRACE("Zarquin", 5, "OnOpenFile() cannot open the files of the clip");
+            return host::kNoSegments;
+        }
         ReportFileCount();
     } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
         ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during OnOpenFile8(): " << exception.what());

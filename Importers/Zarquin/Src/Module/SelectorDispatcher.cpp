@@ -122,7 +122,13 @@ const SelectorRow<Zarquin> kSelectors[] = {
     {79, Second(0x00), host::kFailed, Unsupported},
     {80, kNone, 0,
      [](const Call& call) { return Zarquin::OnGetStreamCodecFlags(call.First<host::StreamCodecFlagsRecord>()); }},
-    {81, kNone, 0, Unsupported},
+    {81, kNone, 0,
+     [](const Call& call) {
+         auto& record = call.Second<host::FileInformationRecord>();
+         return CallWithInstance<KeepInstance::always>(call, record, [&](Zarquin& clip) {
+             return clip.OnGetInfo8(call.First<host::FileAccessRecord>(), record);
+         });
+     }},
     {82, Second(0x00), host::kFailed, Unsupported},
     {83, Second(0x40), host::kFailed, OnSecond<&Zarquin::OnSelectDecodeFormat>},
     {84, Second(0x00), host::kFailed, QueryColorSpace<Zarquin::ColorTable::source>},

@@ -92,7 +92,7 @@ void MeasureEditUnits(MediaFileDescriptor& file, uint32_t bodySID, VideoFormatIn
 int32_t Zarquin::GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& file,
                                     host::FileInformationRecord& record, VideoFormatInfo& format,
                                     WideStringPair& startTimecode) {
-    if (!file) return host::kCannotOpenFile;
+    if (!file || !file->OpenFile(false)) return host::kCannotOpenFile;
     if (file == GetFirstVideoFile()) record.path.Set(file->mFilePath);
     file->CheckGrowingFileCompletion();
     uint32_t bodySID = 0;

@@ -1,0 +1,169 @@
+#include "host/ResultCodes.h"
+#include "importer/support/HostedClip.h"
+#include "support/Ffprobe.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+#include "zelcore/Trace.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <numeric>
+
+using test_support::HostedClip;
+using test_support::HostedImporter;
+
+namespace {
+
+/// What importer and ffprobe must agree on.
+struct Facts {
+    int64_t width = 0, height = 0;
+    std::string pixelAspect = "1/1", frameRate = "0/0";
+    int64_t frames = 0;
+    std::string startTimecode = "00:00:00:00";
+    int64_t channels = 0, sampleRate = 0, samples = 0;
+    bool operator==(const Facts&) const = default;
+};
+
+std::ostream& operator<<(std::ostream& out, const Facts& facts) {
+    return out << facts.width << " x " << facts.height << " of " << facts.pixelAspect << ", " << facts.frames << " at "
+               << facts.frameRate << " from " << facts.startTimecode << ", " << facts.channels << " channels, "
+               << facts.samples << " samples at " << facts.sampleRate;
+}
+
+std::string Reduce(int64_t numerator, int64_t denominator) {
+    const int64_t divisor = std::gcd(numerator, denominator);
+    return std::to_string(numerator / divisor) + "/" + std::to_string(denominator / divisor);
+}
+
+/// Where the importer rightly differs: ffprobe counts lines that are not meant to be seen, and for it the pixels of
+/// standard-definition DV fill the picture without the analogue blanking.
+struct Difference {
+    int64_t height;
+    const char* pixelAspect;
+};
+const std::map<std::string, Difference> kDifferences = {
+    {"imx50.mxf", {576, "16/15"}}, {"dv25.mxf", {576, "12/11"}}, {"dv50.mxf", {576, "12/11"}}};
+
+Facts GetFactsOfFfprobe(const std::string& path) {
+    const nlohmann::json probed = test_support::Ffprobe(path, "-count_packets -show_format -show_streams");
+    Facts facts;
+    facts.startTimecode = probed["format"]["tags"].value("timecode", facts.startTimecode);
+    for (const nlohmann::json& stream : probed["streams"]) {
+        if (stream["codec_type"] == "video") {
+            facts.width = stream["width"];
+            facts.height = stream["height"];
+            facts.frameRate = stream["r_frame_rate"];
+            facts.frames = std::stoll(stream["nb_read_packets"].get<std::string>());
+            int numerator = 1, denominator = 1;
+            std::sscanf(stream.value("sample_aspect_ratio", "1:1").c_str(), "%d:%d", &numerator, &denominator);
+            facts.pixelAspect = Reduce(numerator, denominator);
+        } else if (stream["codec_type"] == "audio") {
+            facts.channels += stream["channels"].get<int64_t>();
+            facts.sampleRate = std::stoll(stream["sample_rate"].get<std::string>());
+            facts.samples = stream["duration_ts"];
+        }
+    }
+    const auto difference = kDifferences.find(std::filesystem::path(path).filename());
+    if (difference != kDifferences.end()) {
+        facts.height = difference->second.height;
+        facts.pixelAspect = difference->second.pixelAspect;
+    }
+    return facts;
+}
+
+Facts GetFacts(const HostedClip& clip) {
+    const host::FileInformationRecord& record = *clip.information;
+    Facts facts;
+    if (record.hasVideo) {
+        facts.width = record.video.width;
+        facts.height = record.video.height;
+        facts.pixelAspect =
+            std::to_string(record.video.pixelAspectNum) + "/" + std::to_string(record.video.pixelAspectDen);
+        facts.frameRate = std::to_string(record.frameRateNum) + "/" + std::to_string(record.frameRateDen);
+        facts.frames = record.videoDuration;
+    }
+    if (record.hasAudio) {
+        facts.channels = record.audioChannels;
+        facts.sampleRate = static_cast<int64_t>(record.audioSampleRate);
+        facts.samples = record.audioDuration;
+    }
+    host::TimeInfoRecord time{};
+    clip.Ask(52, time);
+    facts.startTimecode = time.startTimecode;
+    return facts;
+}
+
+std::string Read(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+/// Counts what the importer tells about failures.
+struct TraceCounter {
+    TraceCounter() {
+        zelcore::debug::SetTraceSink([this](const char*, int, std::string_view) { ++count; });
+        zelcore::debug::SetTraceLevel("Zarquin", 5);
+    }
+    ~TraceCounter() {
+        zelcore::debug::SetTraceLevel("Zarquin", 0);
+        zelcore::debug::SetTraceSink({});
+    }
+    mutable std::atomic<int> count = 0;
+};
+
+} // namespace
+
+TEST(FileInformation, AgreesWithFfprobe) {
+    const HostedImporter importer;
+    for (const auto& entry :
+         std::filesystem::directory_iterator(std::filesystem::path(test_support::Clip("dnxhd.mxf")).parent_path())) {
+        const std::filesystem::path& path = entry.path();
+        if (path.extension() != ".mxf" || path.filename().string().starts_with('.')) continue;
+        SCOPED_TRACE(path.filename());
+        HostedClip clip(importer, path);
+        EXPECT_EQ(clip.Open(), host::kNoError);
+        const Facts expected = GetFactsOfFfprobe(path);
+        for (int round = 0; round < 2; ++round) {
+            EXPECT_EQ(clip.Describe(), host::kNoError);
+            EXPECT_EQ(GetFacts(clip), expected);
+        }
+        EXPECT_EQ(clip.importer.Call(8, nullptr, clip.instance), host::kNoError);
+        EXPECT_EQ(clip.Describe(), host::kNoError);
+        EXPECT_EQ(GetFacts(clip), expected) << "after a quiet";
+    }
+}
+
+TEST(FileInformation, DamagedFilesEndInAnAnswerAndATrace) {
+    std::string bytes = Read(test_support::Clip("tiny.mxf"));
+    const test_support::TemporaryFolder folder;
+    const HostedImporter importer;
+    const TraceCounter traces;
+    int number = 0;
+    const auto open = [&](const std::string& damaged) {
+        const std::string path = folder / (std::to_string(++number) + ".mxf");
+        std::ofstream(path, std::ios::binary) << damaged;
+        traces.count = 0;
+        HostedClip clip(importer, path);
+        int32_t result = clip.Open();
+        if (result == host::kNoError) result = clip.Describe();
+        EXPECT_TRUE(result == host::kNoError || traces.count > 0) << "a failure nobody can explain";
+        return result;
+    };
+    EXPECT_EQ(open(""), host::kNoSegments);
+    EXPECT_EQ(open("This is a text."), host::kCannotOpenFile);
+    EXPECT_EQ(open(bytes), host::kNoError);
+    for (size_t size = 1; size < bytes.size(); size += 1 + bytes.size() / 100) {
+        SCOPED_TRACE("cut after " + std::to_string(size));
+        open(bytes.substr(0, size));
+    }
+    for (size_t i = 0; i < bytes.size(); i += 1 + bytes.size() / 300) {
+        SCOPED_TRACE("wrong byte at " + std::to_string(i));
+        std::string damaged = bytes;
+        damaged[i] ^= 0xFF;
+        open(damaged);
+    }
+}

@@ -1,0 +1,149 @@
+#include "Clips/ParentMediaContainer.h"
+#include "Codecs/CodecFamilies.h"
+#include "Decoding/DecoderStateMXF.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "HSX/File.h"
+#include "Module/HostSuiteCache.h"
+#include "Module/Zarquin.h"
+#include "host/HostApplication.h"
+#include "importer/support/HostedClip.h"
+#include "mxf/testing/MxfTestWriter.h"
+#include "support/OpenHandles.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+#include "zelcore/Debug.h"
+
+#include <gtest/gtest.h>
+
+using namespace Zarquin;
+using test_support::HostedClip;
+using test_support::HostedImporter;
+
+namespace {
+
+/// The importer's instance, opened without a host.
+struct Clip : Zarquin::Zarquin {
+    using Zarquin::mContainer;
+    using Zarquin::mDecoderState;
+    using Zarquin::mFrameDecodeQueue;
+
+    explicit Clip(const std::string& file) : path(HSX::FromSystemPath(file)) {
+        RegisterSuiteProvider(host::GetBasicSuite());
+        SetStdParms(host::GetStandardParameters());
+        uint64_t handle = 0;
+        host::OpenFileRecord record{};
+        record.path = path.c_str();
+        record.importerId = 8000;
+        EXPECT_EQ(OnOpenFile(&handle, record), host::kNoError);
+        EXPECT_EQ(handle, host::kOwnFileAccess);
+    }
+
+    const std::u16string path;
+};
+
+std::shared_ptr<EssenceDescriptor> MakeEssence(uint32_t codec) {
+    auto essence = std::make_shared<OmnivorousEssenceDescriptor>();
+    essence->mCodec = codec;
+    essence->mPixelFormat = "bgra"_format;
+    return essence;
+}
+
+} // namespace
+
+TEST(OpenAndQuiet, OnlyClipsOpen) {
+    const HostedImporter importer;
+    const std::string file = test_support::Clip("tiny.mxf");
+    EXPECT_EQ(HostedClip(importer, file).Open(), host::kNoError);
+    EXPECT_EQ(HostedClip(importer, file + ".missing").Open(), host::kCannotOpenFile);
+    EXPECT_EQ(HostedClip(importer, test_support::BuildFolder()).Open(), host::kCannotOpenFile);
+
+    auto& database = zelcore::debug::DebugDatabase::Instance();
+    database.SetEntry("ZarquinEnable", "false");
+    EXPECT_EQ(HostedClip(importer, file).Open(), host::kCannotOpenFile);
+    database.RemoveEntry("ZarquinEnable");
+}
+
+TEST(OpenAndQuiet, AnInstanceTakesAnotherClip) {
+    const HostedImporter importer;
+    HostedClip clip(importer, test_support::Clip("dnxhd.mxf"));
+    ASSERT_EQ(clip.Open(), host::kNoError);
+    ASSERT_EQ(clip.Describe(), host::kNoError);
+    EXPECT_EQ(clip.information->video.width, 1920);
+
+    HostedClip other(importer, test_support::Clip("dnxhr-hq.mxf"));
+    other.instance = std::exchange(clip.instance, nullptr);
+    ASSERT_EQ(other.Open(), host::kNoError);
+    ASSERT_EQ(other.Describe(), host::kNoError);
+    EXPECT_EQ(other.information->video.width, 1280);
+}
+
+TEST(OpenAndQuiet, AQuietClipHoldsNothingOpenAndComesBack) {
+    const std::string file = test_support::Clip("dnxhd.mxf");
+    Clip clip(file);
+    EXPECT_GT(test_support::CountOpenHandles(file), 0u);
+    clip.OnQuietFile();
+    EXPECT_EQ(test_support::CountOpenHandles(file), 0u);
+    EXPECT_FALSE(clip.mFrameDecodeQueue);
+    clip.EnsureDecodeQueues();
+    EXPECT_TRUE(clip.mFrameDecodeQueue);
+}
+
+TEST(DecoderSession, FitsTheCodec) {
+    Clip clip(test_support::Clip("tiny.mxf"));
+    EXPECT_FALSE(clip.EnsureDecoderState()) << "not described";
+    const auto container = clip.mContainer;
+    VideoFormatInfo format;
+    format.mWidth = format.mHeight = 64;
+    format.mDuration = 7;
+    struct Case {
+        uint32_t codec, decoder;
+    };
+    constexpr Case kCases[] = {{"mpg2"_codec, "mp2i"_codec},
+                               {"avc "_codec, "avci"_codec},
+                               {"avci"_codec, "avci"_codec},
+                               {"hevc"_codec, "hvci"_codec},
+                               {"apch"_codec, "apch"_codec}};
+    for (const Case& test : kCases) {
+        format.mCodec = test.codec;
+        container->mSegments.front()->mVideoFile->SetVideoFormatInfo(format);
+        container->mEssenceDescriptor.Set(MakeEssence(test.codec));
+        clip.mDecoderState.reset();
+        ASSERT_TRUE(clip.EnsureDecoderState());
+        const auto state = clip.mDecoderState;
+        EXPECT_EQ(state->GetCodecFourCC(), test.decoder);
+        EXPECT_EQ(state->GetDurationInFrames(), 7);
+        EXPECT_TRUE(clip.EnsureDecoderState());
+        EXPECT_EQ(clip.mDecoderState, state) << "made once";
+    }
+}
+
+TEST(ClipDuration, CountsFramesNotFields) {
+    ParentMediaContainer container;
+    const auto frames = std::make_shared<DVEssenceDescriptor>(), fields = std::make_shared<DVEssenceDescriptor>();
+    fields->mDVFieldPairs = true;
+    frames->mDuration = fields->mDuration = 40;
+    container.mDuration = 101;
+    const auto get = [&](const std::shared_ptr<EssenceDescriptor>& essence) {
+        container.mEssenceDescriptor.Set(essence);
+        return Zarquin::Zarquin::GetClipDurationInFrames(container);
+    };
+    EXPECT_EQ(get(fields), 40);
+    EXPECT_EQ(get(nullptr), 0);
+    container.mSegments.resize(2);
+    EXPECT_EQ(get(frames), 101);
+    EXPECT_EQ(get(fields), 50);
+}
+
+TEST(ClipDuration, IsEstimatedFromTheFileSize) {
+    constexpr uint32_t kFrameSize = 20000;
+    const test_support::TemporaryFolder folder;
+    mxf_testing::WriteOP1a(folder / "clip.mxf",
+                           std::vector<mxf_testing::AccessUnit>(100, mxf_testing::Bytes(kFrameSize)));
+    Clip clip(folder / "clip.mxf");
+    VideoFormatInfo format;
+    EXPECT_EQ(clip.EstimateFrameCount(format), 0) << "no rate";
+    format.mFrameRateNum = 25;
+    EXPECT_EQ(clip.EstimateFrameCount(format), 0) << "no bit rate";
+    format.mBitRate = 1;
+    EXPECT_EQ(clip.EstimateFrameCount(format), 75) << "a second less than there is";
+}
