@@ -167,7 +167,7 @@ TEST(MediaFileAudioReads, PartitionsOfEachTrackAreWoven) {
     ExpectSound(*file, sound.samples, sound.channels);
 }
 
-TEST(MediaFileAudioReads, OtherWaysGiveTheSameSamples) {
+TEST(MediaFileAudioReadsThreads, OtherWaysGiveTheSameSamples) {
     const test_support::TemporaryFolder folder;
     std::vector<SoundTrack> tracks;
     for (uint32_t i = 0; i < 4; ++i) tracks.push_back({.bits = 24, .samples = MakeNoise(3 * 25 * 1920 + i)});

@@ -25,7 +25,8 @@ TEST(AudioSourceInfo, AgreesWithFfprobe) {
         SCOPED_TRACE(clip);
         const std::string path = test_support::Clip(clip);
         const auto info = OpenSound(path)->mTrackAudioInfo.Get();
-        for (const auto& stream : test_support::Ffprobe(path)["streams"]) {
+        const auto probe = test_support::Ffprobe(path);
+        for (const auto& stream : probe["streams"]) {
             if (stream["codec_type"] != "audio") continue;
             EXPECT_EQ(info->mNumChannels, stream["channels"]);
             EXPECT_EQ(std::to_string(info->mSampleRate), stream["sample_rate"]);

@@ -13,6 +13,7 @@
 
 #include <cstring>
 #include <random>
+#include <thread>
 
 using namespace Zarquin;
 using namespace mxf_testing;
@@ -166,6 +167,33 @@ TEST(ReadAudio, EachSegmentHasItsOwnSound) {
     }
     uint32_t read = 0;
     EXPECT_EQ(SoundImporter::ReadAudioFiles(nullptr, handler, 0, 1, nullptr, read), host::kFailed);
+}
+
+TEST(ReadAudioThreads, ClipsAreHeardWhileTheyAreSeen) {
+    const std::string path = test_support::Clip("dnxhd.mxf");
+    const auto sound = test_support::DecodeSoundWithFfmpeg(path);
+    const auto packets = test_support::ReadFfmpegStream(path, SIZE_MAX).packets;
+    OpenClip first(path), second(path);
+    std::vector<std::jthread> threads;
+    for (OpenClip* clip : {&first, &second}) {
+        threads.emplace_back([&, clip] {
+            for (uint32_t start = 0; start < 48000; start += 1000) {
+                const auto samples = ReadAudio(*clip, start, 1000);
+                for (size_t i = 0; i < samples.size(); ++i)
+                    ASSERT_EQ(samples[i], static_cast<float>(sound.samples[2 * start + i]) * 0x1p-31f);
+            }
+        });
+        threads.emplace_back([&, clip] {
+            const auto file = clip->importer.mContainer->mSegments.front()->GetVideoFileDescriptor();
+            for (size_t frame = 0; frame < packets.size(); ++frame) {
+                uint64_t size = 0, offset = 0;
+                ASSERT_EQ(file->GetFrameInfo(frame, size, offset), host::kNoError);
+                Bytes bytes(size);
+                ASSERT_EQ(file->RawMediaRead(bytes.data(), size, offset), host::kNoError);
+                ASSERT_EQ(bytes, packets[frame]);
+            }
+        });
+    }
 }
 
 } // namespace
