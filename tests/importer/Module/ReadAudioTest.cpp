@@ -31,6 +31,7 @@ struct OpenClip {
         EXPECT_EQ(importer.OnOpenFile(&handle, open), host::kNoError);
         host::FileAccessRecord access{};
         access.path = this->path.c_str();
+        information.dropGrowingStatus = 1; // a file without its end is not waited for
         EXPECT_EQ(importer.OnGetInfo8(access, information), host::kNoError);
     }
 
@@ -167,6 +168,38 @@ TEST(ReadAudio, EachSegmentHasItsOwnSound) {
     }
     uint32_t read = 0;
     EXPECT_EQ(SoundImporter::ReadAudioFiles(nullptr, handler, 0, 1, nullptr, read), host::kFailed);
+}
+
+TEST(ReadAudio, FilesWithoutTheirEndHaveSound) {
+    struct Case {
+        const char* pictures;
+        ClipOptions options;
+    };
+    for (const Case& row :
+         {Case{"dnxhd.mxf", {.pictureCoding = coding::kDNxHD, .pictureContainer = container::kVC3Frames}},
+          {"mpeg2-open.mxf",
+           {.pictureCoding = coding::kMPEG2,
+           .pictureContainer = container::kMPEGFrames,
+           .editUnitsPerPartition = 12}}}) {
+        SCOPED_TRACE(row.pictures);
+        const test_support::TemporaryFolder folder;
+        const auto packets = test_support::ReadFfmpegStream(test_support::Clip(row.pictures), SIZE_MAX).packets;
+        std::vector<AccessUnit> pictures;
+        for (size_t i = 0; i < 100; ++i) pictures.emplace_back(packets[i % packets.size()]);
+        WriteOP1a(folder / "whole.mxf", pictures, {{.channels = 2}, {}}, row.options);
+        const auto sound = test_support::DecodeSoundWithFfmpeg(folder / "whole.mxf");
+        std::filesystem::copy(folder / "whole.mxf", folder / "cut.mxf");
+        std::filesystem::resize_file(folder / "cut.mxf", std::filesystem::file_size(folder / "cut.mxf") * 2 / 3);
+
+        OpenClip clip(folder / "cut.mxf");
+        ASSERT_EQ(clip.information.audioChannels, 3u);
+        const auto frames = static_cast<uint32_t>(clip.information.audioDuration);
+        EXPECT_GE(frames, 48000u);
+        EXPECT_LE(frames, 128000u);
+        const auto samples = ReadAudio(clip, 0, frames);
+        for (size_t i = 0; i < samples.size(); ++i)
+            ASSERT_EQ(samples[i], static_cast<float>(sound.samples[i]) * 0x1p-31f) << i / 3 << " of " << frames;
+    }
 }
 
 TEST(ReadAudioThreads, ClipsAreHeardWhileTheyAreSeen) {
