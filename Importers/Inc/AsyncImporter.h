@@ -23,8 +23,9 @@ public:
 
 protected:
     static constexpr int32_t kNotHandled = 1;
+    static constexpr int32_t kRefused = 2;
 
-    /// Starts to read and decode a picture. 0, or 2 when it cannot come.
+    /// Starts to read and decode a picture. 0, or kRefused when it cannot come.
     virtual int32_t OnInitiateAsyncIO(host::SourceVideoRecord&) { return kNotHandled; }
     /// The host no longer wants a picture. One that is being decoded may still come.
     virtual int32_t OnCancelAsyncIO(host::SourceVideoRecord&) { return kNotHandled; }

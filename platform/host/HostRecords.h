@@ -379,6 +379,9 @@ static_assert(sizeof(ClipFrameDescriptorRecord) == 0x4c);
 
 // ---- Pictures ----
 
+/// Values of `SourceVideoRecord::mode`; there are others.
+enum SourceVideoMode : int32_t { kSingleFrame = 0, kPlayback = 3, kOtherPlayback = 4, kWithoutHardware = 6 };
+
 /// Selector 47, parameter 2; also inside `AsyncEntryRecord`.
 struct [[gnu::packed]] SourceVideoRecord {
     void* instance;
@@ -392,7 +395,7 @@ struct [[gnu::packed]] SourceVideoRecord {
     uint32_t settingsSize;
     uint8_t reserved2[0x10];
     uint32_t colorCode;
-    int32_t mode; ///< 3 and 4 playback, 6 without hardware decoding
+    int32_t mode; ///< a `SourceVideoMode`
     uint8_t reserved3[8];
     double rate; ///< negative: plays backwards
     VmSDKGuid colorSpace;

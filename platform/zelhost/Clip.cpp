@@ -134,7 +134,6 @@ host::FrameFormat Clip::GetFrameFormat(uint32_t pixelFormat) const {
 }
 
 host::SourceVideoRecord Clip::MakeRequest(int64_t frame, const host::FrameFormat& format, double rate) const {
-    constexpr int32_t kSingleFrame = 0, kPlayback = 3;
     host::SourceVideoRecord record{};
     record.instance = mInstance;
     record.time = frame * GetTicksPerFrame();
@@ -146,7 +145,7 @@ host::SourceVideoRecord Clip::MakeRequest(int64_t frame, const host::FrameFormat
             static_cast<uint32_t>(host::GetStandardParameters()->suites->memory->SizeOf(mInformation->privateData));
     }
     record.colorCode = host::FrameColor::kAnyCode;
-    record.mode = rate == 0 ? kSingleFrame : kPlayback;
+    record.mode = rate == 0 ? host::kSingleFrame : host::kPlayback;
     record.rate = rate;
     return record;
 }

@@ -79,6 +79,10 @@ public:
     bool IsMetadataFullRange() const;
     bool IsHLG() const;
     bool IsHEVC() const { return mCodec == "hevc"_codec; }
+    /// Groups of pictures that GOPDecoderManager decodes: H.264 and HEVC with a frame index.
+    bool HasIndexedGroups() const {
+        return (mCodec == "avc "_codec || mCodec == "hevc"_codec) && !(mStreamFlags & kMpeg4Simple);
+    }
     bool IsColorManaged() const { return mIsColorManaged; }
     bool IsInterlaced() const { return mIsInterlaced; }
     bool GetInterpretAsLegalRange() const { return mInterpretAsLegalRange; }

@@ -123,7 +123,6 @@ private:
     void KeepRawFrame() const;
 
     // Computing
-    bool IsHandedThrough() const;
     void HandThrough(MediaFileDescriptor& file, const EssenceDescriptor& essence);
     void Decode(int64_t frame, const EssenceDescriptor& essence);
 

@@ -3,8 +3,10 @@
 #include "AsyncImporter.h"
 
 #include <atomic>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <utility>
 
 namespace QB {
 class IdentifiedDecodeQueue;
@@ -40,14 +42,22 @@ protected:
     int32_t OnAliasRequest(host::AliasRecord& record) override;
 
 private:
-    /// The reader for one kind of data packet, "@ANC", "@VBI" or "@DVM"; empty when the file has none.
+    /// What a request of the host asks for, and where that lies.
+    struct Wanted;
+
+    /// 0 or kRefused; exceptions of the MXF library pass to the caller.
+    int32_t Initiate(const host::SourceVideoRecord& record);
+    int32_t InitiateLongGOP(const Wanted& wanted);
+    /// `format` stands for the arguments that not all kinds of requests take.
+    template <class Request, class... Format>
+    std::shared_ptr<Request> Make(const Wanted& wanted, int64_t frame, const Format&... format) const;
+    int32_t Queue(const std::shared_ptr<QB::IdentifiedDecodeRequest>& request) const;
+    std::shared_ptr<QB::IdentifiedDecodeQueue> GetDecodeQueue() const;
+
+    /// Reads the data packets that a pixel format stands for: "@ANC", "@VBI" or "@DVM". Empty when the file has none.
     std::shared_ptr<CustomPacketReader> GetPacketReader(uint32_t pixelFormat,
-                                                        const std::shared_ptr<MediaFileDescriptor>& videoFile);
-    std::shared_ptr<CustomPacketReader> SetupCaptioningReader(const std::shared_ptr<MediaFileDescriptor>& videoFile);
-    /// Makes the hardware session on first need. False: the picture is decoded in software.
-    bool PrepareHardwareDecode(const host::SourceVideoRecord& record, bool isRaw);
-    std::shared_ptr<QB::IdentifiedDecodeRequest> MakeRequest(const host::SourceVideoRecord& record, int64_t frame);
-    /// Pictures of this clip that are decoded alone when they are asked for while scrubbing.
+                                                        const std::shared_ptr<MediaFileDescriptor>& file);
+    /// Pictures of this clip that need no other are decoded alone, and shown in place of others while the user scrubs.
     bool IsFastScrubClip() const;
 
     const std::shared_ptr<DecoderStateMXF> mDecoderState;
@@ -56,9 +66,10 @@ private:
     /// Whether cancels and flushes go to the queue, or to the files' GOP decoders, which took the latest picture.
     std::atomic<bool> mUseHostQueue = true;
 
-    std::mutex mMutex;                                       ///< guards what follows
+    mutable std::mutex mMutex;                               ///< guards what follows
     std::shared_ptr<QB::IdentifiedDecodeQueue> mDecodeQueue; ///< the hardware queue once there is a hardware session
-    std::shared_ptr<CustomPacketReader> mAncReader, mVbiReader, mDolbyReader;
+    std::map<std::pair<std::shared_ptr<MediaFileDescriptor>, uint32_t>, std::shared_ptr<CustomPacketReader>>
+        mPacketReaders; ///< by file and pixel format
 };
 
 } // namespace Zarquin

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -119,14 +120,25 @@ public:
     int32_t OnGetSourceVideo(host::SourceVideoRecord& record);
     /// Selector 46. Creates the asynchronous importer of this clip.
     int32_t OnCreateAsyncImporter(host::AsyncImporterRecord& record);
+
+    // What both picture paths read from a request of the host, which must name a frame format.
+
     /** Names one decoded picture for the host's queues: equal requests on one decoder state give equal names.
-     *  Cancelling relies on it, so both picture paths make it here. */
+     *  Cancelling relies on it. */
     static zelcore::utility::Guid MakeFrameIdentifier(const host::SourceVideoRecord& record,
                                                       const DecoderStateMXF& state);
-    /// Number of the picture wanted at a time in ticks, never beyond the last one.
+    /// Number of the picture wanted at a time in ticks, never beyond the last one that is stored.
     static int64_t GetFrameForTime(int64_t ticks, const DecoderStateMXF& state);
+    /// The settings that the host keeps for the clip; empty when there are none.
+    static std::span<const uint8_t> GetSettings(const host::SourceVideoRecord& record);
     /// A layout that only a graphics processor can produce.
     static bool IsGPUFrameFormat(uint32_t pixelFormat);
+    /// No picture is wanted in this format, but the compressed frame, or a record about it.
+    static bool IsHandedThrough(uint32_t pixelFormat);
+    /** True when the stream has a hardware session that may serve the request; it is made on first need. A stream that
+     *  gets none is decoded in software from then on. `caller` and its trace category are for traces. */
+    static bool PrepareHardwareDecode(const host::SourceVideoRecord& record, DecoderStateMXF& state, const char* caller,
+                                      const char* category);
 
     // ---- Sound
 
@@ -200,7 +212,6 @@ protected:
         std::shared_ptr<QB::IdentifiedDecodeQueue> mSerialDecodeQueue;
         int64_t mTicksPerFrame = 1;
         uint32_t mImporterID = 0;
-        int32_t mStreamIndex = 0;
     };
     PlaybackState GetPlaybackState() const;
     /// Before the instance opens another clip.
@@ -255,16 +266,15 @@ protected:
     /// Gives a raw clip its source settings, in host memory that the host keeps with the clip.
     void WriteSourceSettings(host::FileInformationRecord& record);
 
-    int32_t DecodeFrameArriRawMXF(host::SourceVideoRecord& record, const PlaybackState& state, int64_t frame,
-                                  uint32_t width, uint32_t height);
-    int32_t DoHWDecode(host::SourceVideoRecord& record, const PlaybackState& state, int64_t frame, uint32_t width,
-                       uint32_t height);
+    // Ways to one picture for OnGetSourceVideo. Answers are host::ResultCodes.
+
+    int32_t DecodeFrameArriRawMXF(const host::SourceVideoRecord& record, const PlaybackState& state, int64_t frame);
+    int32_t DoHWDecode(const host::SourceVideoRecord& record, const PlaybackState& state, int64_t frame);
 
     /// Guards all members that opening, quieting and describing change. Never held while a picture is decoded.
     mutable zelcore::threads::RecursiveMutex mMutex{"Zarquin"};
     uint64_t mImportID = 0;   ///< the host's name for this import, for its file-manager suite
     uint32_t mImporterID = 0; ///< keys the host's frame cache and the decoder pools
-    int32_t mStreamIndex = 0;
     std::shared_ptr<EssenceDescriptor> mEssenceDescriptor; ///< codec family and analysis; empty until described
     std::shared_ptr<IEssenceDescriptorSupport> mSupport;   ///< answers the codecs' questions about `mContainer`
     int64_t mTicksPerFrame = 1;                            ///< host time; never below 1

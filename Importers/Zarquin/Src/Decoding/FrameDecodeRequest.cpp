@@ -9,7 +9,6 @@
 #include "Index/IndexTable.h"
 #include "Module/HostSuiteCache.h"
 #include "Module/Zarquin.h"
-#include "Quorbit/Quorbit.h"
 #include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
@@ -127,7 +126,7 @@ int FrameDecodeRequest::DoCPUProcessing() {
     mDecoderState->GetDecodeTimer().Restart();
     {
         zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "DoCPUProcessing", mFrame);
-        if (IsHandedThrough()) {
+        if (Zarquin::IsHandedThrough(mPixelFormat)) {
             HandThrough(*place.mFile, *essence);
         } else {
             Decode(GetShownFrame(mFrame, place, *essence), *essence);
@@ -136,12 +135,6 @@ int FrameDecodeRequest::DoCPUProcessing() {
     mDecoderState->GetDecodeTimer().Stop();
     RecordDecodeTime(DecodedBy::software, mDecoderState->GetDecodeTimer().GetElapsedMilliseconds());
     return host::kNoError;
-}
-
-bool FrameDecodeRequest::IsHandedThrough() const {
-    const char first = static_cast<char>(mPixelFormat);
-    if (first != '@' && first != '_') return false;
-    return !QB::IsGPUAccelerationAvailable() || !Zarquin::IsGPUFrameFormat(mPixelFormat);
 }
 
 void FrameDecodeRequest::HandThrough(MediaFileDescriptor& file, const EssenceDescriptor& essence) {

@@ -20,12 +20,6 @@ std::chrono::milliseconds GetLongestWait(uint32_t width) {
     return std::chrono::milliseconds(columns * kMilliseconds / kWidth);
 }
 
-/// H.264 and HEVC with a frame index.
-bool IsDecodedByManager(const EssenceDescriptor& essence) {
-    return (essence.mCodec == "avc "_codec || essence.mCodec == "hevc"_codec) &&
-           !(essence.mStreamFlags & EssenceDescriptor::kMpeg4Simple);
-}
-
 /// Waits until nobody has the frame in flight; false when that takes too long.
 bool WaitForFrameInFlight(MediaFileDescriptor& file, int64_t frame, Clock::time_point deadline) {
     std::shared_ptr<zelcore::threads::Gate> gate;
@@ -44,7 +38,7 @@ QPixHandle MediaFileDescriptor::DecodeGOPFrame(int64_t frame, uint32_t width, ui
                                                const std::shared_ptr<EssenceDescriptor>& essence,
                                                std::span<const uint8_t> settings, const VmSDKGuid& colorSpace,
                                                bool singleFrame) {
-    if (IsDecodedByManager(*essence)) {
+    if (essence->HasIndexedGroups()) {
         QPixHandle picture = nullptr;
         GetGOPDecoderManager().DecodeRequest(frame, {width, height}, importerID, self, essence, settings, colorSpace,
                                              singleFrame, &picture);

@@ -44,7 +44,6 @@ int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) 
     zelcore::threads::ScopedLock lock(mMutex, "OnOpenFile");
     mImportID = record.importId;
     mImporterID = record.importerId;
-    mStreamIndex = record.streamIndex;
     try {
         if (!mContainer->mSegments.empty() && !HoldsFile(*mContainer, path)) ForgetClip();
         if (!mContainer->Initialize(path)) {

@@ -91,8 +91,8 @@ const SelectorRow<Zarquin> kSelectors[] = {
              call, record, [&](Zarquin& clip) { return clip.OnOpenFile(&call.First<uint64_t>(), record); });
      }},
     {45, First(0x00), host::kFailed, OnFirst<&Zarquin::OnGetFrameSize>},
-    {46, First(0x00), host::kFailed, Unsupported},
-    {47, Second(0x00), host::kFailed, Unsupported},
+    {46, First(0x00), host::kFailed, OnFirst<&Zarquin::OnCreateAsyncImporter>},
+    {47, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnGetSourceVideo>},
     {51, First(0x00), host::kFailed, OnFirst<&Zarquin::OnCopyFile>},
     {52, Second(0x00), host::kFailed, OnSecond<&Zarquin::OnGetTimeInfo>},
     {56, First(0x00), host::kFailed, OnFirst<&Zarquin::OnQueryDestinationPath>},

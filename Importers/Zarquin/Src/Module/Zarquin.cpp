@@ -16,7 +16,7 @@ Zarquin::~Zarquin() = default;
 Zarquin::PlaybackState Zarquin::GetPlaybackState() const {
     zelcore::threads::ScopedLock lock(mMutex);
     return {mContainer,         mEssenceDescriptor, mDecoderState, mFrameDecodeQueue,
-            mSerialDecodeQueue, mTicksPerFrame,     mImporterID,   mStreamIndex};
+            mSerialDecodeQueue, mTicksPerFrame,     mImporterID};
 }
 
 std::shared_ptr<MediaFileDescriptor> Zarquin::GetFirstVideoFile() const {

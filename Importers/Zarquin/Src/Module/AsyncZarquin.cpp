@@ -1,0 +1,255 @@
+#include "Module/AsyncZarquin.h"
+
+#include "CameraRaw/RawDecodeRequests.h"
+#include "Clips/ParentMediaContainer.h"
+#include "Codecs/EssenceDescriptor.h"
+#include "Decoding/DecoderStateMXF.h"
+#include "Decoding/GOPDecodeRequest.h"
+#include "Decoding/GOPDecoderManager.h"
+#include "Decoding/HWDecodeRequest.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "Index/IndexTable.h"
+#include "Module/Zarquin.h"
+#include "Readers/AncPacketReader.h"
+#include "Readers/DolbyMetadataReader.h"
+#include "Readers/VbiPacketReader.h"
+#include "host/ResultCodes.h"
+#include "mxf/Exceptions.h"
+#include "zelcore/Debug.h"
+
+namespace Zarquin {
+
+using MSDK::Pro::Exceptions::BaseException;
+
+namespace {
+
+constexpr const char* kCategory = "AsyncZarquin";
+constexpr const char* kRequestCategory = "AsyncZarquinDecodeRequest";
+
+bool IsDataFormat(VmPixelFormat format) {
+    return format == "@ANC"_format || format == "@VBI"_format || format == "@DVM"_format;
+}
+
+std::shared_ptr<CustomPacketReader> SetupCaptioningReader(const std::shared_ptr<MediaFileDescriptor>& file) {
+    ZEL_TRACE(kRequestCategory, 7, "Entering SetupCaptioningReader");
+    try {
+        return ANCPacketReader::Find(file, [](ANCPacketReader&) { return true; });
+    } catch (const BaseException& exception) {
+        ZEL_TRACE(kRequestCategory, 5,
+                  "Zarquin caught the following exception during SetupCaptioningReader(): " << exception.what());
+    } catch (const std::exception&) {
+        ZEL_TRACE(kRequestCategory, 5, "Zarquin caught an unknown exception during SetupCaptioningReader() : ");
+    }
+    return nullptr;
+}
+
+} // namespace
+
+struct AsyncZarquin::Wanted {
+    const host::SourceVideoRecord& record;
+    int64_t frame; ///< of the clip
+    DecoderStateMXF::FramePlace place;
+    std::shared_ptr<EssenceDescriptor> essence;
+};
+
+AsyncZarquin::AsyncZarquin(std::shared_ptr<DecoderStateMXF> decoderState,
+                           std::shared_ptr<QB::IdentifiedDecodeQueue> frameDecodeQueue,
+                           std::shared_ptr<QB::IdentifiedDecodeQueue> serialDecodeQueue)
+    : mDecoderState(std::move(decoderState)),
+      mHardwareDecodeQueue(std::move(serialDecodeQueue)),
+      mSubExecutor(zelcore::threads::CreateSubExecutor(zelcore::threads::CreateIOBoundExecutor(), 2)),
+      mDecodeQueue(std::move(frameDecodeQueue)) {}
+
+AsyncZarquin::~AsyncZarquin() { AsyncZarquin::OnFlush(); }
+
+std::shared_ptr<QB::IdentifiedDecodeQueue> AsyncZarquin::GetDecodeQueue() const {
+    std::scoped_lock lock(mMutex);
+    return mDecodeQueue;
+}
+
+// ---- Starting pictures
+
+int32_t AsyncZarquin::OnInitiateAsyncIO(host::SourceVideoRecord& record) {
+    try {
+        return Initiate(record);
+    } catch (const BaseException& exception) {
+        ZEL_TRACE(kRequestCategory, 5,
+                  "Zarquin caught the following exception during InitiateAsyncIO(): " << exception.what());
+    } catch (const std::exception&) {
+        ZEL_TRACE(kRequestCategory, 5, "Zarquin caught an unknown exception during InitiateAsyncIO()");
+    }
+    return kRefused;
+}
+
+int32_t AsyncZarquin::Initiate(const host::SourceVideoRecord& record) {
+    if (!record.formats || record.formatCount < 1) return kRefused;
+    const int64_t frame = Zarquin::GetFrameForTime(record.time, *mDecoderState);
+    ZEL_TRACE(kCategory, 8, "OnInitiateAsyncIO(), frame: " << frame);
+    const Wanted wanted{record, frame, mDecoderState->FindFrame(frame), mDecoderState->GetEssenceDescriptor()};
+    const auto& file = wanted.place.mFile;
+    if (!file || !wanted.essence) return kRefused;
+
+    const auto [width, height, pixelFormat] = *record.formats;
+    std::shared_ptr<CustomPacketReader> packetReader;
+    if (IsDataFormat(pixelFormat)) {
+        packetReader = GetPacketReader(pixelFormat, file);
+        if (!packetReader) return kRefused;
+    }
+    if (Zarquin::PrepareHardwareDecode(record, *mDecoderState, "Zarquin::AsyncZarquin::OnInitiateAsyncIO", kCategory)) {
+        {
+            std::scoped_lock lock(mMutex);
+            mDecodeQueue = mHardwareDecodeQueue;
+        }
+        return Queue(Make<HWDecodeRequest>(wanted, frame, wanted.essence->mPixelFormat, mDecoderState));
+    }
+    const auto identifier = Zarquin::MakeFrameIdentifier(record, *mDecoderState);
+    if (file->mSonyRawColor)
+        return Queue(MakeSonyRawDecodeRequest(mSubExecutor, identifier, frame, width, height, pixelFormat,
+                                              mDecoderState, packetReader, Zarquin::GetSettings(record),
+                                              record.colorSpace, record.colorCode));
+    if (!Zarquin::IsHandedThrough(pixelFormat)) {
+        if (file->GetArriMxfFile())
+            return Queue(MakeArriRawDecodeRequest(mSubExecutor, identifier, frame, width, height, pixelFormat,
+                                                  mDecoderState, Zarquin::GetSettings(record), record.colorSpace,
+                                                  record.colorCode));
+        if (file->mVideoFormat->mLongGOP) return InitiateLongGOP(wanted);
+    }
+    return Queue(Make<FrameDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
+}
+
+template <class Request, class... Format>
+std::shared_ptr<Request> AsyncZarquin::Make(const Wanted& wanted, int64_t frame, const Format&... format) const {
+    const host::SourceVideoRecord& record = wanted.record;
+    return std::make_shared<Request>(mSubExecutor, Zarquin::MakeFrameIdentifier(record, *mDecoderState), frame,
+                                     record.formats->width, record.formats->height, format...,
+                                     Zarquin::GetSettings(record), record.colorSpace, record.colorCode);
+}
+
+int32_t AsyncZarquin::Queue(const std::shared_ptr<QB::IdentifiedDecodeRequest>& request) const {
+    const auto queue = GetDecodeQueue();
+    return request && queue && queue->Queue(request) >= 0 ? host::kNoError : kRefused;
+}
+
+int32_t AsyncZarquin::InitiateLongGOP(const Wanted& wanted) {
+    const auto& [record, frame, place, essence] = wanted;
+    const int64_t position = frame + essence->mTrackOrigin;
+    int64_t keyFrame = 0;
+    if (IsFastScrubClip() && place.mFile->LocateNearestIFrame(position, keyFrame, record.rate > 0) &&
+        keyFrame == position) {
+        ZEL_TRACE(kRequestCategory, 6, "--FastScrub-- Frame requested: " << frame);
+        const auto index = place.mFile->GetIndexTable();
+        const int64_t stored = index->GetStoredPosition(position) + place.mSegment->mStart;
+        return Queue(Make<FrameDecodeRequest>(wanted, stored, record.formats->pixelFormat, mDecoderState, nullptr));
+    }
+    if (essence->HasIndexedGroups()) {
+        const bool isTaken = place.mFile->GetGOPDecoderManager().DecodeRequest(
+            frame, {record.formats->width, record.formats->height}, mDecoderState->GetImporterID(), place.mFile,
+            essence, Zarquin::GetSettings(record), record.colorSpace, record.mode == host::kWithoutHardware);
+        if (isTaken) mUseHostQueue = false;
+        return isTaken ? host::kNoError : kRefused;
+    }
+    mUseHostQueue = true;
+    ZEL_TRACE(kRequestCategory, 6, "GOP decode.  Frame requested: " << frame);
+    return Queue(Make<GOPDecodeRequest>(wanted, frame, mDecoderState, nullptr));
+}
+
+bool AsyncZarquin::IsFastScrubClip() const {
+    const auto container = mDecoderState->GetParentMediaContainer();
+    const auto file = container->mSegments.empty() ? nullptr : container->mSegments.front()->GetVideoFileDescriptor();
+    const auto essence = container->mEssenceDescriptor.Get();
+    if (!file || !essence) return false;
+    return essence->mCodec == "mpg2"_codec || (essence->mCodec == "avc "_codec && file->mVideoFormat->mFieldOrder == 0);
+}
+
+std::shared_ptr<CustomPacketReader> AsyncZarquin::GetPacketReader(uint32_t pixelFormat,
+                                                                  const std::shared_ptr<MediaFileDescriptor>& file) {
+    std::scoped_lock lock(mMutex);
+    auto& reader = mPacketReaders[{file, pixelFormat}];
+    if (reader) return reader;
+    switch (pixelFormat) {
+    case "@ANC"_format:
+        reader = SetupCaptioningReader(file);
+        break;
+    case "@VBI"_format:
+        reader = VBIPacketReader::Create(file);
+        break;
+    case "@DVM"_format:
+        reader = DolbyMetadataReader::Create(file);
+        break;
+    }
+    return reader;
+}
+
+// ---- Giving them up
+
+int32_t AsyncZarquin::OnCancelAsyncIO(host::SourceVideoRecord& record) {
+    const int64_t frame = Zarquin::GetFrameForTime(record.time, *mDecoderState);
+    ZEL_TRACE(kCategory, 8, "OnCancelAsyncIO(), frame: " << frame);
+    const bool isInHostQueue = mUseHostQueue;
+    if (!record.formats || record.formatCount < 1) return isInHostQueue ? host::kNoError : kRefused;
+
+    // Key frames of a clip go there also when its other frames do not.
+    if (const auto queue = GetDecodeQueue()) {
+        uint8_t identifier[16];
+        Zarquin::MakeFrameIdentifier(record, *mDecoderState).GuidToBytes(identifier);
+        queue->Cancel(identifier);
+    }
+    if (isInHostQueue) return host::kNoError;
+    if (const auto file = mDecoderState->FindFrame(frame).mFile)
+        file->GetGOPDecoderManager().CancelFrame(frame, {record.formats->width, record.formats->height});
+    return host::kNoError;
+}
+
+int32_t AsyncZarquin::OnFlush() {
+    ZEL_TRACE(kCategory, 8, "OnFlush()");
+    if (!mUseHostQueue)
+        for (const auto& segment : mDecoderState->GetParentMediaContainer()->mSegments)
+            if (const auto file = segment->GetVideoFileDescriptor()) file->GetGOPDecoderManager().CancelAllFrames();
+    if (const auto queue = GetDecodeQueue()) {
+        queue->CancelAll();
+        queue->WaitUntilIdle();
+    }
+    mSubExecutor->Flush();
+    return host::kNoError;
+}
+
+// ---- Scrubbing
+
+int32_t AsyncZarquin::OnAliasRequest(host::AliasRecord& record) {
+    if (record.rate < 0 || !IsFastScrubClip()) return kNotHandled;
+    const auto container = mDecoderState->GetParentMediaContainer();
+    const auto essence = container->mEssenceDescriptor.Get();
+    const int64_t frame = Zarquin::GetFrameForTime(record.time, *mDecoderState);
+
+    const auto replaceTime = [&](const std::shared_ptr<MediaSegment>& segment, int64_t position) {
+        const auto file = segment ? segment->GetVideoFileDescriptor() : nullptr;
+        int64_t keyFrame = 0;
+        if (!file || !file->LocateNearestIFrame(position, keyFrame, record.rate > 0)) return false;
+        record.time = (keyFrame - essence->mTrackOrigin) * mDecoderState->GetTicksPerFrame();
+        ZEL_TRACE(kRequestCategory, 6, "Alias request for frame: " << frame << ", nearest I frame: " << keyFrame);
+        return true;
+    };
+    const int64_t position = frame + essence->mTrackOrigin;
+    const auto segment = container->GetSegmentForPosition(position);
+    if (replaceTime(segment, position)) return host::kNoError;
+    if (!segment || container->mSegments.size() < 2) return kNotHandled;
+
+    const int64_t next = segment->mStart + segment->mDuration + 1;
+    if (next > Zarquin::GetClipDurationInFrames(*container)) return kNotHandled;
+    return replaceTime(container->GetSegmentForPosition(next), next) ? host::kNoError : kNotHandled;
+}
+
+// ---- The selector that makes one
+
+int32_t Zarquin::OnCreateAsyncImporter(host::AsyncImporterRecord& record) {
+    if (!GetPlaybackState().mEssenceDescriptor) return host::kNotReady;
+    if (!EnsureDecoderState()) return host::kFailed;
+    EnsureDecodeQueues();
+    const PlaybackState state = GetPlaybackState();
+    record.importer = static_cast<Importer::AsyncImporter*>(
+        new AsyncZarquin(state.mDecoderState, state.mFrameDecodeQueue, state.mSerialDecodeQueue));
+    record.entry = Importer::AsyncImporter::AsyncEntry;
+    return host::kNoError;
+}
+
+} // namespace Zarquin

@@ -1,0 +1,182 @@
+#include "CameraRaw/RawDecodeRequests.h"
+#include "Clips/ParentMediaContainer.h"
+#include "Codecs/EssenceDescriptor.h"
+#include "Decoding/DecoderStateMXF.h"
+#include "Decoding/FrameDecodeRequest.h"
+#include "Decoding/HWDecodeRequest.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "HostFrames.h"
+#include "Module/HostSuiteCache.h"
+#include "Module/Zarquin.h"
+#include "Sorvane/Sorvane.h"
+#include "host/ResultCodes.h"
+#include "zelcore/Debug.h"
+#include "zelcore/Memory.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+using zelcore::allocator::RecycledMemory;
+
+namespace {
+
+constexpr int32_t kReadWrite = 2;
+
+/// The last frame stands for all behind the end.
+int64_t ClampToClip(int64_t frame, const ParentMediaContainer& container) {
+    int64_t duration = Zarquin::GetClipDurationInFrames(container);
+    const auto file = container.mSegments.size() == 1 ? container.mSegments.front()->GetVideoFileDescriptor() : nullptr;
+    // The metadata may promise more frames than the file shows. One that grows may have more than were described.
+    if (file && !file->IsGrowing()) duration = std::min(duration, file->mVideoFormat->mDuration);
+    return duration > 0 ? std::min(frame, duration - 1) : frame;
+}
+
+/// Stands for pictures that nobody can decode: red at the start of the clip, blue at its end.
+host::QPixReference MakePlaceholder(int64_t frame, const host::FrameFormat& size, const VideoFormatInfo& clip) {
+    const auto* creator = GetQPixCreator2Suite();
+    QPixHandle made = nullptr;
+    if (!creator || creator->NewFrame(&made, kReadWrite, "bgra"_format, size.width, size.height, false, 0,
+                                      clip.mPixelAspectNum, clip.mPixelAspectDen) != host::kNoError)
+        return nullptr;
+    constexpr int64_t kWhite = 255;
+    const auto blue = static_cast<uint32_t>(std::clamp<int64_t>(frame * kWhite / clip.mDuration, 0, kWhite));
+    const uint32_t color = 0xFF000000 | (kWhite - blue) << 16 | blue;
+    const host::Picture& picture = host::GetPicture(made);
+    SV_FillWithColor(picture.pixels.get(), picture.rowBytes, picture.bounds.GetWidth(), picture.bounds.GetHeight(),
+                     SV_ZELPixelFormatToSVPixelFormat(picture.pixelFormat), &color, 12);
+    return host::QPixReference(made);
+}
+
+/// A record about the clip that the host asks for in place of a picture.
+host::QPixReference MakeClipRecord(VmPixelFormat pixelFormat, const ParentMediaContainer& container) {
+    QPixHandle made = nullptr;
+    uint64_t size = 0;
+    const int32_t result = pixelFormat == "@NFO"_format ? container.MakeFileInfoFrame(made, size)
+                                                        : container.MakeStreamInfoFrame(made, size);
+    const host::QPixReference record(made);
+    const auto* creator = GetQPixCreator2Suite();
+    QPixHandle frame = nullptr;
+    if (result != host::kNoError || !creator ||
+        creator->NewCustomFrame(&frame, kReadWrite, pixelFormat, 1, 1, 1, 1, size) != host::kNoError)
+        return nullptr;
+    std::copy_n(host::GetPicture(made).pixels.get(), size, host::GetPicture(frame).pixels.get());
+    return host::QPixReference(frame);
+}
+
+/// A whole compressed frame. Empty when it cannot be had, and then `result` says why.
+std::shared_ptr<RecycledMemory> ReadFrame(MediaFileDescriptor& file, const std::shared_ptr<EssenceDescriptor>& essence,
+                                          int64_t frame, int32_t& result) {
+    uint64_t size = 0, offset = 0;
+    result = file.GetFrameInfoAtPosition(essence, frame, size, offset);
+    if (result != host::kNoError) return nullptr;
+    auto bytes = RecycledMemory::Create(size);
+    if (file.RawMediaRead(bytes->GetData(), size, static_cast<int64_t>(offset)) == host::kNoError) return bytes;
+    result = host::kFailed;
+    return nullptr;
+}
+
+host::QPixReference DecodeFrame(DecoderStateMXF& state, const host::SourceVideoRecord& record, int64_t frame,
+                                std::span<const uint8_t> bytes, const std::shared_ptr<MediaFileDescriptor>& file) {
+    const auto [width, height, pixelFormat] = *record.formats;
+    const auto settings = Zarquin::GetSettings(record);
+    Pakrill::FrameToDecode wanted;
+    wanted.mBytes = bytes;
+    wanted.mFrame = frame;
+    wanted.mSize = {static_cast<int32_t>(width), static_cast<int32_t>(height)};
+    wanted.mPixelFormat = pixelFormat;
+    wanted.mSettings.mData = Importer::CopySettings(settings);
+    wanted.mColorSpace = record.colorSpace;
+    wanted.mKeepHDR = state.GetEssenceDescriptor()->IsColorManaged();
+    QPixHandle decoded = nullptr;
+    if (!state.DecodeFrame(decoded, wanted) || !decoded) return nullptr;
+    // A frame that was not developed is better than none.
+    if (file->mSonyRawColor && DecodeSonyRawFrameOnCPU(decoded, file, pixelFormat, width, height, settings) < 0)
+        ZEL_TRACE("Zarquin", 1, "ConvertSonyRawFrame() failed!");
+    return host::QPixReference(decoded);
+}
+
+/// Runs a request here and takes its picture from the host's cache, where it is in the clip's own pixel format.
+host::QPixReference RunRequest(QB::DecodeRequest& request, const host::SourceVideoRecord& record, int64_t frame,
+                               const DecoderStateMXF& state) {
+    if (request.DoCPUProcessing() < 0) return nullptr;
+    const Importer::HostFrames frames(state.GetImporterID(), Importer::CopySettings(Zarquin::GetSettings(record)),
+                                      record.colorSpace, record.colorCode);
+    return frames.Find(frame,
+                       {record.formats->width, record.formats->height, state.GetEssenceDescriptor()->mPixelFormat});
+}
+
+std::shared_ptr<zelcore::threads::AsyncExecutor> MakeReadExecutor() {
+    return zelcore::threads::CreateSubExecutor(zelcore::threads::CreateIOBoundExecutor(), 1);
+}
+
+int32_t Deliver(host::QPixReference picture, const host::SourceVideoRecord& record) {
+    if (!picture) return host::kFailed;
+    *record.frame = picture.release();
+    return host::kNoError;
+}
+
+} // namespace
+
+int32_t Zarquin::OnGetSourceVideo(host::SourceVideoRecord& record) {
+    if (!record.formats || !record.frame) return host::kFailed;
+    EnsureDecoderState();
+    const PlaybackState state = GetPlaybackState();
+    const int64_t wantedFrame = record.time / state.mTicksPerFrame;
+    const int64_t frame = ClampToClip(wantedFrame, *state.mContainer);
+    const auto segment = state.mContainer->GetSegmentForPosition(frame);
+    const auto file = segment ? segment->GetVideoFileDescriptor() : nullptr;
+    const auto& essence = state.mEssenceDescriptor;
+    if (!essence || !file || !file->OpenFile(false)) return host::kFailed;
+    const auto clip = file->mVideoFormat.Get();
+    if (clip->mDuration <= 0) return host::kFailed;
+
+    const auto [width, height, pixelFormat] = *record.formats;
+    if (clip->mCodec == "????"_codec && !(essence->mStreamFlags & EssenceDescriptor::kDV))
+        return Deliver(MakePlaceholder(wantedFrame, *record.formats, *clip), record);
+
+    const bool isHandedThrough = IsHandedThrough(pixelFormat);
+    if (state.mDecoderState &&
+        PrepareHardwareDecode(record, *state.mDecoderState, "Zarquin::Zarquin::OnGetSourceVideo", "Zarquin"))
+        return DoHWDecode(record, state, frame);
+    if (clip->mLongGOP && !isHandedThrough)
+        return Deliver(host::QPixReference(file->DecodeGOPFrame(frame, width, height, state.mImporterID, file, essence,
+                                                                GetSettings(record), record.colorSpace,
+                                                                record.mode == host::kWithoutHardware)),
+                       record);
+    if (pixelFormat == "@NFO"_format || pixelFormat == "@MIX"_format)
+        return Deliver(MakeClipRecord(pixelFormat, *state.mContainer), record);
+    if (state.mDecoderState && file->GetArriMxfFile()) return DecodeFrameArriRawMXF(record, state, frame);
+
+    int32_t result = host::kNoError;
+    const auto memory = ReadFrame(*file, essence, frame, result);
+    if (!memory) return result;
+    const std::span<const uint8_t> bytes(memory->GetData(), memory->GetSize());
+    if (isHandedThrough)
+        return Deliver(host::QPixReference(FrameDecodeRequest::CreateRawQPix(bytes, pixelFormat, *file, frame,
+                                                                             essence->mDecoderSetupData.Get())),
+                       record);
+    if (!state.mDecoderState) return host::kFailed;
+    return Deliver(DecodeFrame(*state.mDecoderState, record, frame, bytes, file), record);
+}
+
+int32_t Zarquin::DoHWDecode(const host::SourceVideoRecord& record, const PlaybackState& state, int64_t frame) {
+    HWDecodeRequest request(MakeReadExecutor(), MakeFrameIdentifier(record, *state.mDecoderState), frame,
+                            record.formats->width, record.formats->height, state.mEssenceDescriptor->mPixelFormat,
+                            state.mDecoderState, GetSettings(record), record.colorSpace, record.colorCode);
+    request.SetSynchronous(true);
+    const int32_t result = Deliver(RunRequest(request, record, frame, *state.mDecoderState), record);
+    if (result == host::kNoError) state.mDecoderState->SetLastDecodedFrame(frame);
+    return result;
+}
+
+int32_t Zarquin::DecodeFrameArriRawMXF(const host::SourceVideoRecord& record, const PlaybackState& state,
+                                       int64_t frame) {
+    const auto request =
+        MakeArriRawDecodeRequest(MakeReadExecutor(), MakeFrameIdentifier(record, *state.mDecoderState), frame,
+                                 record.formats->width, record.formats->height, state.mEssenceDescriptor->mPixelFormat,
+                                 state.mDecoderState, GetSettings(record), record.colorSpace, record.colorCode);
+    return request ? Deliver(RunRequest(*request, record, frame, *state.mDecoderState), record) : host::kFailed;
+}
+
+} // namespace Zarquin
