@@ -12,6 +12,8 @@
 #include <fstream>
 #include <map>
 #include <numeric>
+#include <thread>
+#include <vector>
 
 using test_support::HostedClip;
 using test_support::HostedImporter;
@@ -97,6 +99,17 @@ Facts GetFacts(const HostedClip& clip) {
     return facts;
 }
 
+/// Selector 25: one channel behind the other.
+std::vector<float> ReadSound(const HostedClip& clip, int64_t start, uint32_t count) {
+    const uint32_t channelCount = clip.information->audioChannels;
+    std::vector<float> samples(size_t{count} * channelCount);
+    std::vector<float*> channels;
+    for (uint32_t i = 0; i < channelCount; ++i) channels.push_back(samples.data() + size_t{i} * count);
+    host::AudioRequestRecord record{start, count, channels.data(), clip.instance};
+    EXPECT_EQ(clip.importer.Call(25, nullptr, &record), host::kNoError);
+    return samples;
+}
+
 std::string Read(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
@@ -165,5 +178,52 @@ TEST(FileInformation, DamagedFilesEndInAnAnswerAndATrace) {
         std::string damaged = bytes;
         damaged[i] ^= 0xFF;
         open(damaged);
+    }
+}
+
+TEST(FileInformationThreads, AClipIsDescribedWhileItIsReadAndAskedAbout) {
+    constexpr int kRounds = 10;
+    constexpr uint32_t kCount = 1000;
+    const HostedImporter importer;
+    for (const char* name : {"ntsc-non-drop.mxf", "dnxhd.mxf"}) {
+        SCOPED_TRACE(name);
+        HostedClip clip(importer, test_support::Clip(name));
+        ASSERT_EQ(clip.Open(), host::kNoError);
+        ASSERT_EQ(clip.Describe(), host::kNoError);
+        const Facts facts = GetFacts(clip);
+        const std::vector<float> sound = ReadSound(clip, 0, kCount);
+
+        const auto describe = [&] {
+            HostedClip other(importer, test_support::Clip(name));
+            other.instance = clip.instance;
+            EXPECT_EQ(other.Describe(), host::kNoError);
+            EXPECT_EQ(GetFacts(other), facts);
+            other.instance = nullptr;
+        };
+        const auto listen = [&] { EXPECT_EQ(ReadSound(clip, 0, kCount), sound); };
+        const auto ask = [&] {
+            host::NativeFormatRecord format{};
+            EXPECT_EQ(clip.Ask(27, format), host::kNoError);
+            host::ChannelLabelsRecord labels{};
+            EXPECT_EQ(clip.Ask(64, labels), host::kNoError);
+            std::string text(host::kAnalysisTextCapacity, '\0');
+            host::AnalysisRecord analysis{};
+            analysis.text = text.data();
+            EXPECT_EQ(clip.Ask(12, analysis), host::kNoError);
+            EXPECT_NE(text[0], '\0');
+        };
+        const auto quiet = [&] { EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError); };
+        const auto repeat = [&](auto work) {
+            return std::thread([&, work] {
+                for (int i = 0; i < kRounds; ++i) work();
+            });
+        };
+        std::vector<std::thread> threads;
+        threads.push_back(repeat(describe));
+        threads.push_back(repeat(describe));
+        threads.push_back(repeat(listen));
+        threads.push_back(repeat(ask));
+        threads.push_back(repeat(quiet));
+        for (std::thread& thread : threads) thread.join();
     }
 }

@@ -279,10 +279,12 @@ protected:
     std::shared_ptr<IEssenceDescriptorSupport> mSupport;   ///< answers the codecs' questions about `mContainer`
     int64_t mTicksPerFrame = 1;                            ///< host time; never below 1
     std::array<int32_t, 2> mEditRate{1, 1};                ///< numerator, denominator
-    std::unique_ptr<AudioHandler> mAudioHandler;           ///< never null
-    std::u16string mWrapperDescription;                    ///< what the user reads about the wrapping
-    std::shared_ptr<ParentMediaContainer> mContainer;      ///< the segments of the clip; never null
-    std::shared_ptr<DecoderStateMXF> mDecoderState;        ///< made on first need
+    /// Guards the audio handler while it is read from or set up. `mMutex` may be taken under it, not the reverse.
+    zelcore::threads::RecursiveMutex mAudioMutex{"Zarquin::mAudioMutex"};
+    std::unique_ptr<AudioHandler> mAudioHandler;      ///< never null
+    std::u16string mWrapperDescription;               ///< what the user reads about the wrapping
+    std::shared_ptr<ParentMediaContainer> mContainer; ///< the segments of the clip; never null
+    std::shared_ptr<DecoderStateMXF> mDecoderState;   ///< made on first need
     std::shared_ptr<QB::IdentifiedDecodeQueue> mFrameDecodeQueue;
     std::shared_ptr<QB::IdentifiedDecodeQueue> mSerialDecodeQueue; ///< one request at a time, for hardware sessions
     int64_t mCopyFramesDone = 0;    ///< frames of the segments that OnCopyFile has copied

@@ -8,6 +8,7 @@
 namespace Zarquin {
 
 int32_t Zarquin::OnReadAudio(host::AudioRequestRecord& record) {
+    zelcore::threads::ScopedLock lock(mAudioMutex, "OnReadAudio");
     AudioHandler& audio = *mAudioHandler;
     float* const* const channels = record.channels;
     int64_t position = 0;
@@ -37,7 +38,9 @@ int32_t Zarquin::OnReadAudio(host::AudioRequestRecord& record) {
 
 int32_t Zarquin::OnGetChannelLabels(host::ChannelLabelsRecord& record) {
     constexpr uint32_t kLeft = 100, kRight = 101, kNone = 0;
+    zelcore::threads::ScopedLock lock(mAudioMutex, "OnGetChannelLabels");
     const uint32_t channels = std::min(mAudioHandler->mSourceChannels, host::kMaximumAudioChannels);
+    lock.Unlock();
     const auto essence = GetPlaybackState().mEssenceDescriptor;
     const bool isStereo = channels == 2 && !(essence && essence->mCodec == "dnhd"_codec);
     for (uint32_t channel = 0; channel < channels; ++channel)

@@ -222,7 +222,8 @@ void Zarquin::SoundDescription::MeasureCadence() {
     constexpr size_t kEntries = 6;
     const bool isUneven = mInfo.mEditRateNum == 30000 || mInfo.mEditRateNum == 60000;
     if (!isUneven || mCoding == AudioCoding::aLaw || mInfo.mTracks.empty()) return;
-    mFile.SetTrackAudioInfo(mInfo); // the reader is made by it
+    // The reader is made by it. A clip that is described again may be playing, and has the cadence already.
+    if (mFile.mTrackAudioInfo->mTracks.empty()) mFile.SetTrackAudioInfo(mInfo);
     zelcore::threads::ScopedLock lock(*mFile.mMutex, "MeasureCadence");
     ElementReader* const reader = mFile.GetAudioElementReader(0);
     if (!reader) return;

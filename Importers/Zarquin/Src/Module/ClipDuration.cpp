@@ -35,8 +35,8 @@ int64_t Zarquin::EstimateFrameCount(const VideoFormatInfo& format) {
     // Where frames lie one by one, the distance of the first two is what counts. Not every codec looks for the first.
     uint64_t size = 0, first = 0, second = 0;
     if (file->GetEssenceContainerMapping() == MSDK::Pro::GenericContainer::frameWrapped &&
-        file->GetFrameInfo(0, size, first) == host::kNoError &&
-        file->GetFrameInfo(1, size, second) == host::kNoError && second > first) {
+        file->GetFrameInfo(0, size, first) == host::kNoError && file->GetFrameInfo(1, size, second) == host::kNoError &&
+        second > first) {
         frameSize = second - first;
         start = first;
     }

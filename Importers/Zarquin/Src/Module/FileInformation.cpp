@@ -47,6 +47,8 @@ public:
         : mClip(clip), mAccess(access), mRecord(record), mVideoFile(clip.GetFirstVideoFile()) {}
 
     int32_t Run();
+    /// Without the lock that Run needs.
+    void PrepareAudioHandler();
 
 private:
     void FindContent(const Structural::Preface& preface);
@@ -54,7 +56,6 @@ private:
     int32_t DescribeSound();
     int32_t DescribeSoundOf(const std::shared_ptr<MediaSegment>& segment);
     void FillSoundFields();
-    void PrepareAudioHandler(const TrackAudioInfo& sound);
     void SettleLength();
     void AddUpSegments();
     int64_t FindTrueLength();
@@ -71,11 +72,16 @@ private:
     VideoFormatInfo mFormat;
     WideStringPair mStartTimecode;
     VideoTiming mTiming;
+    std::shared_ptr<const TrackAudioInfo> mSound; ///< of the first sound file; empty for a silent clip
+    std::string mSoundIdentity;                   ///< names the clip's sound in the host's cache
 };
 
 int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformationRecord& record) {
     zelcore::threads::ScopedLock lock(mMutex, "OnGetInfo8");
-    const int32_t result = Description(*this, access, record).Run();
+    Description description(*this, access, record);
+    const int32_t result = description.Run();
+    lock.Unlock(); // sound that is being read needs it
+    description.PrepareAudioHandler();
     if (result != host::kNoError) ZEL_TRACE("Zarquin", 5, "OnGetInfo8() cannot describe the clip: " << result);
     return result;
 }
@@ -190,23 +196,28 @@ void Zarquin::Description::FillSoundFields() {
     mRecord.audioSampleType = sound->mSampleType;
     mRecord.audioDuration = sound->mDurationInSamples;
     if (mRecord.clipName.IsEmpty()) mRecord.clipName.Set(sound->mPackageName);
-    PrepareAudioHandler(*sound);
+    mSound = sound;
+    mSoundIdentity = mVideoFile->GetFileGUID().AsUTF8String();
 }
 
-void Zarquin::Description::PrepareAudioHandler(const TrackAudioInfo& sound) {
+void Zarquin::Description::PrepareAudioHandler() {
     constexpr uint32_t kFramesPerBlock = 65536;
+    if (!mSound) return;
+    zelcore::threads::ScopedLock lock(mClip.mAudioMutex, "PrepareAudioHandler");
     AudioHandler& audio = *mClip.mAudioHandler;
+    const int64_t runningPosition = audio.mRunningPosition; // the host may play on
     const uint32_t channels = mRecord.audioChannels;
     audio.mReadMode = mRecord.isArriRaw ? AudioHandler::kReadContinuously : AudioHandler::kReadAnywhere;
     audio.SetChannelCounts(channels, channels);
     audio.mDuration = mRecord.audioDuration;
-    audio.mBytesPerSample = sound.GetBytesPerSample();
+    audio.mBytesPerSample = mSound->GetBytesPerSample();
     audio.SetBufferSize(static_cast<int32_t>(audio.mBytesPerSample * channels * kFramesPerBlock));
+    audio.mRunningPosition = runningPosition;
     audio.SetMode(0);
     audio.mReadCallback = ReadAudioFiles;
-    audio.SetSampleFormat(IsBigEndian(sound.mSampleType) ? AudioHandler::kIntegerBigEndian : AudioHandler::kInteger);
-    audio.SetCacheContext(GetQPixSuite(), GetQPixCreator2Suite(), GetQPixCacheSuite(),
-                          mVideoFile->GetFileGUID().AsUTF8String().c_str(), mRecord.streamIndex);
+    audio.SetSampleFormat(IsBigEndian(mSound->mSampleType) ? AudioHandler::kIntegerBigEndian : AudioHandler::kInteger);
+    audio.SetCacheContext(GetQPixSuite(), GetQPixCreator2Suite(), GetQPixCacheSuite(), mSoundIdentity.c_str(),
+                          mRecord.streamIndex);
 }
 
 void Zarquin::Description::SettleLength() {
@@ -227,7 +238,7 @@ void Zarquin::Description::AddUpSegments() {
     int64_t samples = 0;
     for (const auto& segment : Segments())
         if (const auto file = segment->GetFileDescriptor(0)) samples += file->mTrackAudioInfo->mDurationInSamples;
-    if (samples > 0) mClip.mAudioHandler->mDuration = mRecord.audioDuration = samples;
+    if (samples > 0) mRecord.audioDuration = samples;
 }
 
 int64_t Zarquin::Description::FindTrueLength() {
@@ -256,7 +267,7 @@ void Zarquin::Description::FitSoundTo(int64_t frames) {
         if (samples <= 0) continue;
         sound.mDurationInSamples = samples;
         file->SetTrackAudioInfo(sound);
-        mClip.mAudioHandler->mDuration = mRecord.audioDuration = samples;
+        mRecord.audioDuration = samples;
     }
 }
 

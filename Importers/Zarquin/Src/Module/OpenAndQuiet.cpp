@@ -83,9 +83,9 @@ int32_t Zarquin::OnQuietFile() {
     release(mFrameDecodeQueue);
     release(mSerialDecodeQueue);
     release(mDecoderState);
-    const PlaybackState state = GetPlaybackState();
-    MainConceptDecoder::PurgePoolByID(state.mImporterID);
-    state.mContainer->CloseFiles();
+    zelcore::threads::ScopedLock lock(mMutex, "OnQuietFile"); // not while the clip is described
+    MainConceptDecoder::PurgePoolByID(mImporterID);
+    mContainer->CloseFiles();
     return host::kNoError;
 }
 
