@@ -5,6 +5,7 @@
 #include "importer/support/SoundFiles.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegSound.h"
+#include "support/FfmpegStream.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/DebugDatabase.h"
@@ -15,6 +16,7 @@
 #include <fstream>
 #include <iterator>
 #include <random>
+#include <thread>
 
 using namespace Zarquin;
 using namespace mxf_testing;
@@ -183,6 +185,28 @@ TEST(MediaFileAudioReadsThreads, OtherWaysGiveTheSameSamples) {
         ExpectSound(*OpenSound(folder / "clip.mxf"), sound.samples, sound.channels);
         for (const char* key : keys) settings.RemoveEntry(key);
     }
+}
+
+TEST(MediaFileAudioReadsThreads, PicturesAreReadMeanwhile) {
+    const std::string path = test_support::Clip("dnxhd.mxf");
+    const auto sound = test_support::DecodeSoundWithFfmpeg(path);
+    const auto packets = test_support::ReadFfmpegStream(path, SIZE_MAX).packets;
+    const auto file = OpenSound(path);
+    std::vector<std::jthread> threads;
+    for (uint32_t first : {0, 500})
+        threads.emplace_back([&, first] {
+            for (uint32_t start = first; start < 48000; start += 1000)
+                ASSERT_EQ(ReadSound(*file, start, 1000), Cut(sound.samples, 2, start, 1000));
+        });
+    threads.emplace_back([&] {
+        for (size_t frame = 0; frame < packets.size(); ++frame) {
+            uint64_t size = 0, offset = 0;
+            ASSERT_EQ(file->GetFrameInfo(frame, size, offset), 0);
+            Bytes bytes(size);
+            ASSERT_EQ(file->RawMediaRead(bytes.data(), size, offset), 0);
+            ASSERT_EQ(bytes, packets[frame]);
+        }
+    });
 }
 
 TEST(MediaFileAudioReads, ADamagedTrackIsSilent) {

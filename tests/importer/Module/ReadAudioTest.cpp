@@ -1,7 +1,7 @@
 #include "Audio/AudioHandler.h"
 #include "Clips/ParentMediaContainer.h"
 #include "HSX/File.h"
-#include "host/HostApplication.h"
+#include "importer/support/HostedClip.h"
 #include "importer/support/SoundFiles.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegSound.h"
@@ -13,41 +13,30 @@
 
 #include <cstring>
 #include <random>
-#include <thread>
 
 using namespace Zarquin;
 using namespace mxf_testing;
+using test_support::HostedImporter;
 using test_support::SoundImporter;
 
 namespace {
 
-/// A clip as a host has it open.
-struct OpenClip {
-    explicit OpenClip(const std::string& path) : path(HSX::FromSystemPath(path)) {
-        host::OpenFileRecord open{};
-        open.path = this->path.c_str();
-        open.importerId = 1;
-        uint64_t handle = 0;
-        EXPECT_EQ(importer.OnOpenFile(&handle, open), host::kNoError);
-        host::FileAccessRecord access{};
-        access.path = this->path.c_str();
-        information.dropGrowingStatus = 1; // a file without its end is not waited for
-        EXPECT_EQ(importer.OnGetInfo8(access, information), host::kNoError);
+struct OpenClip : test_support::HostedClip {
+    OpenClip(const HostedImporter& host, const std::string& file) : HostedClip(host, file) {
+        EXPECT_EQ(Open(), host::kNoError);
+        information->dropGrowingStatus = 1; // a file without its end is not waited for
+        EXPECT_EQ(DescribeAgain(), host::kNoError);
     }
-
-    const std::u16string path;
-    SoundImporter importer;
-    host::FileInformationRecord information{};
 };
 
 /// Interleaved.
-std::vector<float> ReadAudio(OpenClip& clip, int64_t start, uint32_t count) {
-    const uint32_t channels = clip.information.audioChannels;
+std::vector<float> ReadAudio(const OpenClip& clip, int64_t start, uint32_t count) {
+    const uint32_t channels = clip.information->audioChannels;
     std::vector<std::vector<float>> arrays(channels, std::vector<float>(count, 7.f));
     std::vector<float*> pointers;
     for (auto& array : arrays) pointers.push_back(array.data());
-    host::AudioRequestRecord request{start, count, pointers.data(), &clip.importer};
-    EXPECT_EQ(clip.importer.OnReadAudio(request), host::kNoError);
+    host::AudioRequestRecord request{start, count, pointers.data(), nullptr};
+    EXPECT_EQ(clip.Ask(25, request), host::kNoError);
     std::vector<float> samples;
     for (uint32_t i = 0; i < count; ++i)
         for (const auto& array : arrays) samples.push_back(array[i]);
@@ -55,13 +44,14 @@ std::vector<float> ReadAudio(OpenClip& clip, int64_t start, uint32_t count) {
 }
 
 TEST(ReadAudio, TheHostGetsTheSamplesOfTheFile) {
+    const HostedImporter importer;
     for (const char* name : {"mpeg2-ntsc.mxf", "prores.mxf", "dnxhd.mxf", "imx50.mxf", "opatom-audio.mxf"}) {
         SCOPED_TRACE(name);
         const auto sound = test_support::DecodeSoundWithFfmpeg(test_support::Clip(name));
-        OpenClip clip(test_support::Clip(name));
-        ASSERT_EQ(clip.information.audioChannels, sound.channels);
+        const OpenClip clip(importer, test_support::Clip(name));
+        ASSERT_EQ(clip.information->audioChannels, sound.channels);
         const size_t frames = sound.samples.size() / sound.channels;
-        EXPECT_NEAR(clip.information.audioDuration, frames, 1);
+        EXPECT_NEAR(clip.information->audioDuration, frames, 1);
 
         std::minstd_rand random;
         for (const uint32_t count : {1u, 801u, 30'000u, 70'000u}) {
@@ -75,6 +65,7 @@ TEST(ReadAudio, TheHostGetsTheSamplesOfTheFile) {
 }
 
 TEST(ReadAudio, SoundFilesOfAClipAreItsChannels) {
+    const HostedImporter importer;
     const test_support::TemporaryFolder folder;
     std::vector<std::string> soundFiles;
     for (uint32_t i = 0; i < 4; ++i) {
@@ -96,9 +87,9 @@ TEST(ReadAudio, SoundFilesOfAClipAreItsChannels) {
                  .pictureContainer = container::kVC3Frames,
                  .adjust = [&](Metadata& metadata) { test_support::TakeTracksOf(soundFiles, metadata); }});
 
-    OpenClip clip(folder / "pictures.mxf");
-    ASSERT_EQ(clip.information.audioChannels, 4u);
-    EXPECT_EQ(clip.information.audioDuration, 48000);
+    const OpenClip clip(importer, folder / "pictures.mxf");
+    ASSERT_EQ(clip.information->audioChannels, 4u);
+    EXPECT_EQ(clip.information->audioDuration, 48000);
     std::vector<float> expected;
     for (int i = 12345; i < 12345 + 20000; ++i)
         for (int channel = 0; channel < 4; ++channel)
@@ -107,7 +98,8 @@ TEST(ReadAudio, SoundFilesOfAClipAreItsChannels) {
 }
 
 TEST(ReadAudio, ReadsGoOnAndEndInSilence) {
-    OpenClip clip(test_support::Clip("dnxhd.mxf"));
+    const HostedImporter importer;
+    const OpenClip clip(importer, test_support::Clip("dnxhd.mxf"));
     const auto all = ReadAudio(clip, 0, 48000);
     const auto cut = [&](size_t first, size_t last) { return std::vector(&all[2 * first], &all[2 * last - 1] + 1); };
     EXPECT_EQ(ReadAudio(clip, 1000, 500), cut(1000, 1500));
@@ -118,19 +110,20 @@ TEST(ReadAudio, ReadsGoOnAndEndInSilence) {
 
     float left = 0, right = 0;
     float* channels[] = {&left, &right};
-    host::AudioRequestRecord request{-1, 1, channels, &clip.importer};
-    EXPECT_EQ(clip.importer.OnReadAudio(request), host::kPastEndOfAudio);
+    host::AudioRequestRecord request{-1, 1, channels, nullptr};
+    EXPECT_EQ(clip.Ask(25, request), host::kPastEndOfAudio);
 }
 
 TEST(ReadAudio, StereoHasLeftAndRight) {
+    const HostedImporter importer;
     struct Case {
         const char* clip;
         uint32_t first, second;
     };
     for (const Case& row : {Case{"prores.mxf", 100, 101}, {"dnxhd.mxf", 0, 0}, {"imx50.mxf", 0, 0}}) {
-        OpenClip clip(test_support::Clip(row.clip));
+        const OpenClip clip(importer, test_support::Clip(row.clip));
         host::ChannelLabelsRecord record{};
-        EXPECT_EQ(clip.importer.OnGetChannelLabels(record), host::kNoError);
+        EXPECT_EQ(clip.Ask(64, record), host::kNoError);
         EXPECT_EQ(record.labels[0], row.first) << row.clip;
         EXPECT_EQ(record.labels[1], row.second) << row.clip;
     }
@@ -171,6 +164,7 @@ TEST(ReadAudio, EachSegmentHasItsOwnSound) {
 }
 
 TEST(ReadAudio, FilesWithoutTheirEndHaveSound) {
+    const HostedImporter importer;
     struct Case {
         const char* pictures;
         ClipOptions options;
@@ -191,41 +185,14 @@ TEST(ReadAudio, FilesWithoutTheirEndHaveSound) {
         std::filesystem::copy(folder / "whole.mxf", folder / "cut.mxf");
         std::filesystem::resize_file(folder / "cut.mxf", std::filesystem::file_size(folder / "cut.mxf") * 2 / 3);
 
-        OpenClip clip(folder / "cut.mxf");
-        ASSERT_EQ(clip.information.audioChannels, 3u);
-        const auto frames = static_cast<uint32_t>(clip.information.audioDuration);
+        const OpenClip clip(importer, folder / "cut.mxf");
+        ASSERT_EQ(clip.information->audioChannels, 3u);
+        const auto frames = static_cast<uint32_t>(clip.information->audioDuration);
         EXPECT_GE(frames, 48000u);
         EXPECT_LE(frames, 128000u);
         const auto samples = ReadAudio(clip, 0, frames);
         for (size_t i = 0; i < samples.size(); ++i)
             ASSERT_EQ(samples[i], static_cast<float>(sound.samples[i]) * 0x1p-31f) << i / 3 << " of " << frames;
-    }
-}
-
-TEST(ReadAudioThreads, ClipsAreHeardWhileTheyAreSeen) {
-    const std::string path = test_support::Clip("dnxhd.mxf");
-    const auto sound = test_support::DecodeSoundWithFfmpeg(path);
-    const auto packets = test_support::ReadFfmpegStream(path, SIZE_MAX).packets;
-    OpenClip first(path), second(path);
-    std::vector<std::jthread> threads;
-    for (OpenClip* clip : {&first, &second}) {
-        threads.emplace_back([&, clip] {
-            for (uint32_t start = 0; start < 48000; start += 1000) {
-                const auto samples = ReadAudio(*clip, start, 1000);
-                for (size_t i = 0; i < samples.size(); ++i)
-                    ASSERT_EQ(samples[i], static_cast<float>(sound.samples[2 * start + i]) * 0x1p-31f);
-            }
-        });
-        threads.emplace_back([&, clip] {
-            const auto file = clip->importer.mContainer->mSegments.front()->GetVideoFileDescriptor();
-            for (size_t frame = 0; frame < packets.size(); ++frame) {
-                uint64_t size = 0, offset = 0;
-                ASSERT_EQ(file->GetFrameInfo(frame, size, offset), host::kNoError);
-                Bytes bytes(size);
-                ASSERT_EQ(file->RawMediaRead(bytes.data(), size, offset), host::kNoError);
-                ASSERT_EQ(bytes, packets[frame]);
-            }
-        });
     }
 }
 

@@ -20,8 +20,6 @@ public:
     SoundImporter();
     using Zarquin::FindCompanionAudioFiles;
     using Zarquin::GetAudioSourceInfo;
-    using Zarquin::GetExternalAudioSourceInfo;
-    using Zarquin::mAudioHandler;
     using Zarquin::mContainer;
     using Zarquin::VideoTiming;
 };
