@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 #include <typeinfo>
 
 using namespace Zarquin;
@@ -23,30 +24,29 @@ class ClipFolder {
 public:
     std::string operator/(const std::string& name) const { return mFolder / name; }
 
-    /// The sound goes on for so many samples.
-    void AddSound(const std::string& name, size_t samples = 4800, uint32_t sampleRate = 48000) {
+    /// The sound goes on for so many samples. The clip may take tracks from the packages of other files.
+    void AddSound(const std::string& name, size_t samples = 4800, uint32_t sampleRate = 48000,
+                  const Names& otherFiles = {}) {
         std::filesystem::create_directories(std::filesystem::path(mFolder / name).parent_path());
-        WriteOPAtom(mFolder / name, SoundTrack{.sampleRate = sampleRate, .samples = Bytes(2 * samples)});
+        WriteOPAtom(mFolder / name, SoundTrack{.sampleRate = sampleRate, .samples = Bytes(2 * samples)},
+                    {.adjust = TakeTracksOf(otherFiles)});
     }
     /// Its tracks come from the packages of these files.
     void AddPictures(const std::string& name, const Names& soundFiles) {
         std::filesystem::create_directories(std::filesystem::path(mFolder / name).parent_path());
-        std::vector<std::string> paths;
-        for (const std::string& file : soundFiles) paths.push_back(mFolder / file);
-        const auto addTracks = [&](Metadata& metadata) { test_support::TakeTracksOf(paths, metadata); };
-        WriteOPAtom(mFolder / name, {Bytes(1000), Bytes(1000)}, {.adjust = addTracks});
+        WriteOPAtom(mFolder / name, {Bytes(1000), Bytes(1000)}, {.adjust = TakeTracksOf(soundFiles)});
     }
 
     /// Names of the sound files that the importer finds, as a host would ask. A host may name files itself.
     Names Find(const std::string& name, uint32_t kind = EssenceDescriptor::kCompanionsInSameFolder,
-               const char16_t* hostText = nullptr) const {
+               const char16_t* hostText = nullptr, bool hasVideo = true) const {
         SoundImporter importer;
         importer.mContainer->mEssenceDescriptor.Set(test_support::MakePictures(0, kind));
         const std::u16string path = HSX::FromSystemPath(mFolder / name);
         const auto segment = std::make_shared<MediaSegment>(path, 0, 0);
         EXPECT_TRUE(segment->OpenFiles(path));
         host::FileInformationRecord record{};
-        record.hasVideo = 1;
+        record.hasVideo = hasVideo;
         const host::MemoryFunctions& memory = *host::GetStandardParameters()->suites->memory;
         if (hostText) {
             const size_t bytes = 2 * std::u16string_view(hostText).size() + 2;
@@ -62,6 +62,14 @@ public:
     }
 
 private:
+    std::function<void(Metadata&)> TakeTracksOf(const Names& files) const {
+        return [this, files](Metadata& metadata) {
+            std::vector<std::string> paths;
+            for (const std::string& file : files) paths.push_back(mFolder / file);
+            test_support::TakeTracksOf(paths, metadata);
+        };
+    }
+
     const test_support::TemporaryFolder mFolder;
 };
 
@@ -83,6 +91,15 @@ TEST(CompanionAudio, FilesOfTheClipAreFoundByTheirPackages) {
     // Names with a part in common leave out the others.
     folder.AddPictures("Take.V1_12345678.mxf", {"A01.mxf", "Interview_12345678.mxf", "x_12345678.mxf"});
     EXPECT_EQ(folder.Find("Take.V1_12345678.mxf"), (Names{"Interview_12345678.mxf", "x_12345678.mxf"}));
+}
+
+TEST(CompanionAudio, ASoundFileFindsTheOthersOfItsClip) {
+    ClipFolder folder;
+    for (const char* name : {"a.mxf", "b.mxf", "z.mxf", "foreign.mxf"}) folder.AddSound(name);
+    folder.AddPictures("pictures.mxf", {});
+    folder.AddSound("opened.mxf", 4800, 48000, {"a.mxf", "b.mxf", "z.mxf", "pictures.mxf"});
+    EXPECT_EQ(folder.Find("opened.mxf", EssenceDescriptor::kCompanionsInSameFolder, nullptr, false),
+              (Names{"a.mxf", "b.mxf", "opened.mxf", "z.mxf"}));
 }
 
 TEST(CompanionAudio, CardsHaveNumberedFiles) {

@@ -238,7 +238,9 @@ protected:
                                VideoFormatInfo& format, WideStringPair& startTimecode);
     /// From now on the clip has this codec and its rate.
     void SetEssenceDescriptor(const std::shared_ptr<EssenceDescriptor>& essence);
+    /// One run of GetAudioSourceInfo.
     class SoundDescription;
+
     /** Describes the sound tracks that one file declares.
      *  `startTimecode` may be null; `videoFile` is empty when the sound lies in the clip's own file.
      *  0 also when no track can be used, 3 for a sample format nobody reads, 29 without metadata, 31 without file. */

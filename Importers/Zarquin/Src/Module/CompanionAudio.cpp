@@ -177,21 +177,23 @@ void Zarquin::FindCompanionAudioFiles(const std::shared_ptr<MediaSegment>& segme
     Paths candidates;
     const bool isStored = !GetHostText(record, *mStdParms) && association.Load(candidates);
     if (!isStored) candidates = ReadHostAudioAssociation(record, *segment);
+    const bool areNamedByHost = !isStored && !candidates.empty();
     if (!isStored && candidates.empty())
         candidates = place == EssenceDescriptor::kCompanionsOnP2Card ? ListNumberedFiles(segment->mPath)
                                                                      : ListFilesBeside(segment->mPath);
 
+    // The opened file may itself be one of the sound files.
+    const bool isSoundAlone = !record.hasVideo && place == EssenceDescriptor::kCompanionsInSameFolder;
     Paths accepted;
     std::shared_ptr<const TrackAudioInfo> last;
     for (const std::u16string& path : candidates) {
-        if (areKnownByPackage && packages.empty()) break;
-        if (EqualsNoCase(path, segment->mPath)) {
-            // A clip without pictures may itself be one of the sound files.
-            if (record.hasVideo || place != EssenceDescriptor::kCompanionsInSameFolder) continue;
-            areKnownByPackage = false;
-        }
+        const bool isOpenedFile = EqualsNoCase(path, segment->mPath);
+        if (isOpenedFile && !isSoundAlone) continue;
+        if (isOpenedFile && areNamedByHost) areKnownByPackage = false;
+        if (areKnownByPackage && packages.empty() && !isSoundAlone) break;
         const auto file = std::make_shared<MediaFileDescriptor>(path, segment->mStart);
-        if (!DescribeCompanion(file, videoFile, timing, areKnownByPackage ? &packages : nullptr)) continue;
+        const bool needsPackage = areKnownByPackage && !isOpenedFile;
+        if (!DescribeCompanion(file, videoFile, timing, needsPackage ? &packages : nullptr)) continue;
         const auto info = file->mTrackAudioInfo.Get();
         std::u16string folder;
         if ((last && !HasSameFormat(*info, *last)) ||
@@ -214,11 +216,11 @@ bool Zarquin::DescribeCompanion(const std::shared_ptr<MediaFileDescriptor>& file
         if (std::erase(*packages, GetLinkedPackageName(GetEssenceContainerData(0, preface.get()))) == 0) return false;
     }
     TrackAudioInfo info;
-    if (GetAudioSourceInfo(file, mContainer->mEssenceDescriptor.Get(), info, nullptr, timing, videoFile) !=
-        host::kNoError)
-        return false;
+    const auto essence = mContainer->mEssenceDescriptor.Get();
+    const int32_t result = GetAudioSourceInfo(file, essence, info, nullptr, timing, videoFile);
     file->SetTrackAudioInfo(info);
-    return true;
+    // A file without sound is no companion, though it can be described.
+    return result == host::kNoError && info.mNumChannels > 0;
 }
 
 } // namespace Zarquin
