@@ -5,12 +5,16 @@
 #include "support/FfmpegPictures.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
+#include "zelcore/Debug.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <future>
 #include <numeric>
 #include <random>
+#include <thread>
 
 using namespace Zarquin;
 using test_support::LongGOPClip;
@@ -47,7 +51,7 @@ constexpr Case kCases[] = {
     {"ClosedGroups", "h264-closed.h264", "avc "_codec, "nv12"_format},
     {"KeyFramesOnly", "h264-intra.h264", "avc "_codec, "nv12"_format},
     {"HEVC", "hevc.hevc", "hevc"_codec, "y210"_format},
-    {"MPEG2", "mpeg2-open.mxf", "mpg2"_codec, "uyv7"_format},
+    {"MPEG2", "mpeg2-closed.mxf", "mpg2"_codec, "yv17"_format},
     {"LaterPieceThatStartsLate", "h264-open.h264", "avc "_codec, "nv12"_format, 100, 2},
 };
 class GOPDecoderManagerOfClip : public testing::TestWithParam<Case> {};
@@ -96,5 +100,148 @@ TEST_P(GOPDecoderManagerOfClip, EveryFrameEqualsTheOneThatFfmpegDecodes) {
 }
 INSTANTIATE_TEST_SUITE_P(, GOPDecoderManagerOfClip, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });
+
+// ---- Work
+
+constexpr int64_t kFrames = 50, kGroup = 12;
+
+/// A clip with closed groups.
+class SmallClip {
+public:
+    SmallClip() {
+        mxf_testing::WriteOP1a(mPath, mxf_testing::SplitElementaryStream(test_support::Clip("h264-closed.h264")));
+    }
+    std::unique_ptr<LongGOPClip> Open() const {
+        return std::make_unique<LongGOPClip>(mPath, LongGOPClip::Description{"avc "_codec, "nv12"_format, 320, 180},
+                                             kFrames);
+    }
+
+private:
+    const test_support::TemporaryFolder mFolder;
+    const std::string mPath = mFolder / "clip.mxf";
+};
+
+/// Counts what the traces tell, for as long as it lives.
+class TraceCounts {
+public:
+    TraceCounts() {
+        for (const char* category : {"GOPDecoder", "GOPDecoderManager"}) zelcore::debug::SetTraceLevel(category, 8);
+        zelcore::debug::SetTraceSink([this](const char*, int, std::string_view text) {
+            readsQueued += text.starts_with("Read queued");
+            unitsRead += text.starts_with("Edit Unit");
+            framesStashed += text.find("Stashing frame") != text.npos;
+            mDecodes += text.starts_with("Decode started");
+            mostDecodes = std::max<int>(mostDecodes, mDecodes);
+            mDecodes -= text.starts_with("DecodeGOP decoded");
+        });
+    }
+    ~TraceCounts() {
+        for (const char* category : {"GOPDecoder", "GOPDecoderManager"}) zelcore::debug::SetTraceLevel(category, 0);
+        zelcore::debug::SetTraceSink({});
+    }
+
+    std::atomic<int> readsQueued = 0, unitsRead = 0, framesStashed = 0;
+    std::atomic<int> mostDecodes = 0; ///< at once
+
+private:
+    int mDecodes = 0;
+};
+
+TEST(GOPDecoderManager, ReadsOneGroupAtATimeAndDecodesFew) {
+    const SmallClip small;
+    auto& settings = zelcore::debug::DebugDatabase::Instance();
+    for (const int mostDecodes : {2, 1}) {
+        settings.SetEntry("GOPDecoderManager.maximumConcurrentDecodes", std::to_string(mostDecodes));
+        const auto clip = small.Open();
+        TraceCounts counts;
+        {
+            const zelcore::threads::ScopedLock fileIsBusy(*clip->file->mMutex);
+            for (int64_t frame = 0; frame < kFrames; frame += kGroup) EXPECT_TRUE(clip->RequestFrame(frame));
+            EXPECT_EQ(counts.readsQueued, 1);
+        }
+        for (int64_t frame = 0; frame < kFrames; ++frame) EXPECT_TRUE(clip->WaitForFrame(frame));
+        EXPECT_LE(counts.mostDecodes, mostDecodes);
+    }
+    settings.RemoveEntry("GOPDecoderManager.maximumConcurrentDecodes");
+}
+
+TEST(GOPDecoderManager, PlayingForwardsReadsAndDecodesEachPictureOnce) {
+    const SmallClip small;
+    const auto clip = small.Open();
+    const TraceCounts counts;
+    constexpr int64_t kAhead = 5;
+    for (int64_t frame = -kAhead; frame < kFrames; ++frame) {
+        EXPECT_TRUE(frame + kAhead >= kFrames || clip->RequestFrame(frame + kAhead));
+        EXPECT_TRUE(frame < 0 || clip->WaitForFrame(frame));
+    }
+    EXPECT_EQ(counts.unitsRead, kFrames);
+    EXPECT_EQ(counts.framesStashed, kFrames);
+}
+
+/// True when nobody has the file any more, perhaps after some time.
+bool IsFreed(const std::weak_ptr<MediaFileDescriptor>& file) {
+    for (int i = 0; i < 1000 && !file.expired(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return file.expired();
+}
+
+TEST(GOPDecoderManagerThreads, GivingUpWaitsForNobodyAndFreesTheFile) {
+    const SmallClip small;
+    auto clip = small.Open();
+    std::promise<void> isLocked, isFinished;
+    std::jthread reader([&, file = clip->file] {
+        const zelcore::threads::ScopedLock fileIsBusy(*file->mMutex);
+        isLocked.set_value();
+        isFinished.get_future().wait();
+    });
+    isLocked.get_future().wait();
+    for (int64_t frame = 0; frame < kFrames; frame += kGroup) EXPECT_TRUE(clip->RequestFrame(frame));
+    auto waiting = std::async(std::launch::async, [&] { return clip->FetchFrame(kGroup + 1) != nullptr; });
+    auto& manager = clip->file->GetGOPDecoderManager();
+    manager.CancelFrame(0, clip->GetSize());
+    manager.CancelAllFrames();
+    while (waiting.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) manager.Close();
+    EXPECT_FALSE(waiting.get());
+    isFinished.set_value();
+    const std::weak_ptr file = clip->file;
+    clip.reset();
+    reader.join();
+    EXPECT_TRUE(IsFreed(file));
+}
+
+TEST(GOPDecoderManagerThreads, AStormOfRequestsLeavesNothingBehind) {
+    const SmallClip small;
+    auto clip = small.Open();
+    std::vector<std::jthread> hosts;
+    for (uint32_t seed = 1; seed <= 4; ++seed) {
+        hosts.emplace_back([&, seed] {
+            std::minstd_rand random(seed);
+            auto& manager = clip->file->GetGOPDecoderManager();
+            for (int i = 0; i < 60; ++i) {
+                const auto frame = static_cast<int64_t>(random() % kFrames);
+                switch (random() % 8) {
+                case 0:
+                    EXPECT_TRUE(clip->FetchFrame(frame));
+                    break;
+                case 1:
+                    manager.CancelAllFrames();
+                    break;
+                case 2:
+                    manager.CancelFrame(frame, clip->GetSize());
+                    break;
+                case 3:
+                    EXPECT_TRUE(clip->RequestFrame(frame, true));
+                    break;
+                default:
+                    EXPECT_TRUE(clip->RequestFrame(frame));
+                }
+            }
+        });
+    }
+    hosts.clear();
+    EXPECT_TRUE(clip->FetchFrame(kFrames - 1));
+    const std::weak_ptr file = clip->file;
+    clip.reset();
+    EXPECT_TRUE(IsFreed(file));
+}
 
 } // namespace

@@ -92,7 +92,7 @@ private:
     static constexpr uint8_t kPrediction = 0x30;
     /// One edit unit, in stored order.
     struct GOPEntry {
-        int64_t mFrame; ///< as it is shown; -1 when it is not
+        int64_t mFrame; ///< as it is shown; negative when it is not
         uint8_t mFrameType;
         bool mSkip;         ///< not delivered: it belongs to the group before, or was not read
         int64_t mGroupBase; ///< first frame shown between this unit's key frame and the next one
@@ -101,6 +101,8 @@ private:
     // Bounds
     /// From the key frame of one frame at least to another.
     void ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey);
+    void WidenBounds(int64_t frame);
+    void DropStartOfNextGroup();
     void SkipFramesOfGroupBefore();
 
     // Requests. Hold mMutex.

@@ -67,13 +67,9 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
         if (i == 0) firstOffset = unit.streamOffset();
         if (unit.streamOffset() - firstOffset > kMostBytes) break;
 
-        const int64_t shown = std::max<int64_t>(index.GetDisplayPosition(position) - origin, -1);
+        const int64_t display = index.GetDisplayPosition(position), shown = display - origin;
+        if (display >= 0) WidenBounds(shown);
         isFound = isFound || shown == frame;
-        if (shown >= 0) {
-            mGOPFirstFrame = mGOPLastFrame < 0 ? shown : std::min(mGOPFirstFrame, shown);
-            mGOPLastFrame = std::max(mGOPLastFrame, shown);
-        }
-
         uint8_t type = unit.flags() & kPrediction;
         if (type == kBackward && isOldMatroxFile) type = kBidirectional;
         const bool isKey = type == kIntra || unit.keyFrameOffset() == 0;
@@ -87,14 +83,12 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
         }
 
         const bool isOfThisGroup = keyFrames < 2 || (keyFrames == 2 && (type == kIntra || type == kBidirectional));
-        const bool areKeyFramesOnly = secondKey == 1 && isKey && i > 0 && mGOPEntries.back().mFrameType == kIntra;
+        const bool areKeyFramesOnly = secondKey == 1 && isKey && mGOPEntries.back().mFrameType == kIntra;
         const bool isEnough =
             areKeyFramesOnly ? i >= kMostKeyFrames
                              : isFound || frame <= static_cast<int64_t>(secondKey) + mGOPFirstFrame || i >= kMostUnits;
         if (!isOfThisGroup && isEnough && !isOldMatroxFile) {
-            // What comes last belongs to the next group.
-            while (!mGOPEntries.empty() && mGOPEntries.back().mFrameType == kBackward) mGOPEntries.pop_back();
-            if (!mGOPEntries.empty() && mGOPEntries.back().mFrameType == kIntra) mGOPEntries.pop_back();
+            DropStartOfNextGroup();
             break;
         }
         mGOPEntries.push_back({shown, type, false, groupBase});
@@ -102,9 +96,20 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
     SkipFramesOfGroupBefore();
 }
 
+void GOPDecoder::WidenBounds(int64_t frame) {
+    const bool isFirst = mGOPLastFrame < mGOPFirstFrame;
+    mGOPFirstFrame = isFirst ? frame : std::min(mGOPFirstFrame, frame);
+    mGOPLastFrame = isFirst ? frame : std::max(mGOPLastFrame, frame);
+}
+
+void GOPDecoder::DropStartOfNextGroup() {
+    while (!mGOPEntries.empty() && mGOPEntries.back().mFrameType == kBackward) mGOPEntries.pop_back();
+    if (!mGOPEntries.empty() && mGOPEntries.back().mFrameType == kIntra) mGOPEntries.pop_back();
+}
+
 /// Bidirectional pictures shown before the key frame need the references of the group before, which delivers them.
 void GOPDecoder::SkipFramesOfGroupBefore() {
-    if (mGOPFirstFrame == 0) return; // the file has none
+    if (mStartPosition == 0) return; // there is none
     for (int64_t frame = mGOPFirstFrame;; ++frame) {
         const auto entry = std::ranges::find(mGOPEntries, frame, &GOPEntry::mFrame);
         if (entry == mGOPEntries.end() || entry->mFrameType != kBidirectional) return;
