@@ -280,11 +280,14 @@ class OnePacketReader : public CustomPacketReader {
 public:
     explicit OnePacketReader(size_t size) : mBytes(size, 0x5A), mSource(mBytes.data(), mBytes.size(), 0) {}
     std::unique_ptr<MSDK::Pro::KLV::Packet>& ReadPacket(std::unique_ptr<MSDK::Pro::KLV::Packet>& packet,
-                                                        uint64_t) override {
+                                                        uint64_t editUnit) override {
+        mEditUnit = editUnit;
         if (!mBytes.empty())
             packet = std::make_unique<MSDK::Pro::KLV::Packet>(MSDK::Pro::KLV::Key(), 4, mBytes.size(), mSource);
         return packet;
     }
+
+    uint64_t mEditUnit = 0; ///< asked for last
 
 private:
     std::vector<uint8_t> mBytes;
@@ -294,12 +297,16 @@ private:
 TEST(FrameDecodeRequest, DataPacketsComeBehindTheirLength) {
     const IntraClip clip(test_support::Clip("dnxhd.mxf"),
                          {.codec = "apch"_codec, .pixelFormat = "uyv7"_format, .width = 1920, .height = 1080});
+    constexpr int64_t kStart = 100; // of the file in its clip
+    clip.container->mSegments.front()->mStart = kStart;
     for (const size_t size : {0, 1000, 65536, 70000}) {
-        const auto request =
-            clip.MakeRequest(static_cast<int64_t>(size), "@ANC"_format, std::make_shared<OnePacketReader>(size));
+        const int64_t frame = kStart + static_cast<int64_t>(size);
+        const auto reader = std::make_shared<OnePacketReader>(size);
+        const auto request = clip.MakeRequest(frame, "@ANC"_format, reader);
         ASSERT_EQ(Read(*request).answer, host::kDataComplete);
+        EXPECT_EQ(reader->mEditUnit, size);
         ASSERT_EQ(request->DoCPUProcessing(), host::kNoError);
-        const auto record = clip.FindFrame(static_cast<int64_t>(size), "@ANC"_format);
+        const auto record = clip.FindFrame(frame, "@ANC"_format);
         const auto bytes = GetBytes(record);
         const uint64_t expected = std::min<uint64_t>(size, 65536);
         uint64_t length = 0;

@@ -1,3 +1,4 @@
+#include "Clips/MediaSegment.h"
 #include "Decoding/DecoderStateMXF.h"
 #include "Decoding/FrameDecodeRequest.h"
 #include "FileModel/MediaFileDescriptor.h"
@@ -12,13 +13,13 @@ namespace Zarquin {
 
 int FrameDecodeRequest::SerializeANCPacket(int64_t frame) {
     constexpr uint64_t kLongestPacket = 65536;
-    const auto file = mDecoderState->FindFrame(frame).mFile;
+    const auto [segment, file] = mDecoderState->FindFrame(frame);
     if (!file) return host::kOperationFailed;
     zelcore::threads::ScopedLock lock(*file->mMutex, "FrameDecodeRequest::SerializeANCPacket");
     if (!mPacketReader) return host::kOperationFailed;
 
     std::unique_ptr<MSDK::Pro::KLV::Packet> packet;
-    mPacketReader->ReadPacket(packet, frame);
+    mPacketReader->ReadPacket(packet, frame - segment->mStart);
     host::DataFrameHeader header{packet ? std::min(packet->length(), kLongestPacket) : 0};
     if (!MakeRawBuffer(sizeof(header) + header.size, 1)) return host::kNoBuffer;
 
