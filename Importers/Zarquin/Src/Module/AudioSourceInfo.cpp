@@ -189,7 +189,7 @@ void Zarquin::SoundDescription::FindStartTimecode(const TrackAudioInfo& track, W
 void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& track, AudioTrackEntry& entry) {
     // Sound that is counted in pictures is stored with them.
     const bool isCountedInSamples = mInfo.mEditRateNum == mInfo.mSampleRate && mInfo.mEditRateDen == 1;
-    if (!isCountedInSamples || mInfo.mCoding != AudioCoding::pcm || !mFile.mExternalAudioPaths->empty()) return;
+    if (!isCountedInSamples || mInfo.mCoding != AudioCoding::pcm || mFile.HasExternalEssence()) return;
     zelcore::threads::ScopedLock lock(*mFile.mMutex, "FindSampleRun");
     const int64_t examined = std::min<int64_t>(mInfo.mDurationInSamples, mInfo.mSampleRate);
     const auto storage = mFile.GetContentStorageReader(entry.mContainerIndex);
@@ -220,7 +220,8 @@ void Zarquin::SoundDescription::MeasureOp1bElement(uint32_t channels) {
 
 void Zarquin::SoundDescription::MeasureCadence() {
     constexpr size_t kEntries = 6;
-    const bool isUneven = mInfo.mEditRateNum == 30000 || mInfo.mEditRateNum == 60000;
+    // 29.97 pictures a second and its multiples.
+    const bool isUneven = mInfo.mEditRateNum > 0 && mInfo.mEditRateNum % 30000 == 0;
     if (!isUneven || mCoding == AudioCoding::aLaw || mInfo.mTracks.empty()) return;
     // The reader is made by it. A clip that is described again may be playing, and has the cadence already.
     if (mFile.mTrackAudioInfo->mTracks.empty()) mFile.SetTrackAudioInfo(mInfo);
