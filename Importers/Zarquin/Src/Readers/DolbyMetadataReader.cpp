@@ -112,6 +112,7 @@ DolbyElementReader::DolbyElementReader(std::shared_ptr<CustomReader> reader, con
       mEditRateDenominator(editRateDenominator) {
     const auto* const package = MXFUtils::FindMaterialPackage(&preface);
     if (!package) throw Exceptions::Assertion("File has no Material Package", "DolbyMetadataReader", __LINE__);
+    // Without our profile: the packets that we look for are behind its elements, none of them.
     mEssenceReader = std::make_unique<EssenceReader>(mReader, preface, *package, true, true, nullptr);
     TraceEssenceReaderInfo(*mEssenceReader);
 }
