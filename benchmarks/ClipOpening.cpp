@@ -3,7 +3,6 @@
 #include "Module/Zarquin.h"
 #include "host/HostApplication.h"
 #include "mxf/testing/MxfTestWriter.h"
-#include "support/FfmpegStream.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/DebugDatabase.h"
@@ -47,20 +46,11 @@ void OpenAsFfprobe(const std::string& path) {
 
 /// A short clip's pictures, again and again, with sound.
 void WriteClip(const std::string& path, int64_t frames) {
-    const auto stream = test_support::ReadFfmpegStream(test_support::Clip("tiny.mxf"), SIZE_MAX);
+    const auto stream = mxf_testing::SplitElementaryStream(test_support::Clip("h264-closed.h264"));
     std::vector<mxf_testing::AccessUnit> pictures;
-    for (int64_t i = 0; i < frames; ++i) {
-        const size_t place = i % stream.packets.size();
-        pictures.emplace_back(stream.packets[place], place == 0 ? 'I' : 'P');
-    }
-    mxf_testing::ClipOptions options;
-    options.pictureCoding = mxf_testing::coding::kMPEG2;
-    options.pictureContainer = mxf_testing::container::kMPEGFrames;
-    options.pictureDescriptor = "MPEG2VideoDescriptor";
-    options.width = stream.width;
-    options.height = stream.height;
-    options.editUnitsPerPartition = 250;
-    mxf_testing::WriteOP1a(path, pictures, {{.sampleRate = 8000}}, options);
+    for (int64_t i = 0; i < frames; ++i) pictures.push_back(stream[i % stream.size()]);
+    mxf_testing::WriteOP1a(path, pictures, {{.sampleRate = 8000}},
+                           {.width = 320, .height = 180, .editUnitsPerPartition = 250});
 }
 
 void Run() {
@@ -73,13 +63,13 @@ void Run() {
         const int64_t frames = minutes * 60 * 25;
         WriteClip(path, frames);
         // A new name is a new file to all that the importer remembers.
-        int openings = 0;
-        const auto openFirst = [&] {
-            const std::string unknown = folder / ("clip" + std::to_string(++openings) + ".mxf");
-            std::filesystem::create_hard_link(path, unknown);
-            OpenAndDescribe(unknown, frames);
-            std::filesystem::remove(unknown);
+        constexpr int kNames = 3000;
+        const auto nameOf = [&](int i) {
+            return folder / (std::to_string(minutes) + "." + std::to_string(i) + ".mxf");
         };
+        for (int i = 0; i < kNames; ++i) std::filesystem::create_hard_link(path, nameOf(i));
+        int openings = 0;
+        const auto openFirst = [&] { OpenAndDescribe(nameOf(openings++ % kNames), frames); };
         const auto openWithFfprobe = [&] { OpenAsFfprobe(path); };
         benchmark::Compare((what + ", first opening").c_str(), openFirst, openWithFfprobe, "ffprobe");
         benchmark::Compare((what + ", second opening").c_str(), [&] { OpenAndDescribe(path, frames); }, openWithFfprobe,

@@ -148,6 +148,8 @@ public:
 
     uint64_t indexEntryCount() const { return mEntries.size(); }
     const IndexEntry& indexEntry(uint64_t i) const;
+    /// Before many are added.
+    void reserveIndexEntries(uint64_t count) { mEntries.reserve(count); }
     /// Becomes entry `i`; those from there on move up.
     void addIndexEntry(uint64_t i, const IndexEntry& entry);
     void removeIndexEntry(uint64_t i);

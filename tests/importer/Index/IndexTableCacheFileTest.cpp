@@ -32,6 +32,7 @@ protected:
         auto table =
             std::make_unique<IndexTable>(HSX::FromSystemPath(mPath), nullptr, bodySID, offsetInShot, false, false);
         table->Refresh();
+        IndexTable::FinishSaving();
         return table;
     }
     void ExpectWholeIndex(int64_t offsetInShot = 0) const {

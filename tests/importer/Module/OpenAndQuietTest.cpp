@@ -55,7 +55,7 @@ TEST(OpenAndQuiet, OnlyClipsOpen) {
     const std::string file = test_support::Clip("tiny.mxf");
     EXPECT_EQ(HostedClip(importer, file).Open(), host::kNoError);
     EXPECT_EQ(HostedClip(importer, file + ".missing").Open(), host::kCannotOpenFile);
-    EXPECT_EQ(HostedClip(importer, test_support::BuildFolder()).Open(), host::kCannotOpenFile);
+    EXPECT_EQ(HostedClip(importer, test_support::BuildFolder()).Open(), host::kNoSegments);
 
     auto& database = zelcore::debug::DebugDatabase::Instance();
     database.SetEntry("ZarquinEnable", "false");

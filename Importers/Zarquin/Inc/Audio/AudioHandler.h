@@ -127,6 +127,7 @@ private:
     std::vector<int32_t> mChannelMap; ///< for each destination channel its source channel, or -1 for silence
     bool mMappingActive = false;
     std::vector<uint8_t> mRawBlock;
+    size_t mRawBlockSize = 0;
     std::vector<float> mFloatBlock; ///< used where the host gives no buffer
     const host::QPixSuite* mQPixSuite = nullptr;
     const host::QPixCreator2Suite* mCreatorSuite = nullptr;

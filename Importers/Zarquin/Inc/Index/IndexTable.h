@@ -108,6 +108,8 @@ public:
     void ReopenFile();
     /// A later look-up opens the file again.
     void CloseFile();
+    /// Tables write their cache files later, on a thread of their own: this returns when all are written.
+    static void FinishSaving();
 
     // ---- What the table is like
 

@@ -98,9 +98,11 @@ void AudioHandler::SetChannelCounts(uint32_t source, uint32_t destination) {
 }
 
 void AudioHandler::SetBufferSize(int32_t bytes) {
-    mRawBlock.resize(std::max(bytes, 0));
+    // Many clips are described and few are heard: the memory comes with the first read.
+    mRawBlock = {};
+    mRawBlockSize = std::max(bytes, 0);
     const uint64_t frameSize = uint64_t{mSourceChannels} * mBytesPerSample;
-    mFramesHeld = frameSize ? static_cast<uint32_t>(mRawBlock.size() / frameSize) : 0;
+    mFramesHeld = frameSize ? static_cast<uint32_t>(mRawBlockSize / frameSize) : 0;
     mSamplesPerBlock = mFramesHeld * mSourceChannels;
     mBlockStart = kNoBlock;
     mRunningPosition = -1;
@@ -237,6 +239,7 @@ int32_t AudioHandler::TransferToAudioBuffer(int64_t start, void* context) {
     };
     const uint32_t wanted = GetFramesPerBlock();
     uint32_t read = 0;
+    mRawBlock.resize(mRawBlockSize);
     {
         const Refill refill(mRefilling);
         const int32_t result = mReadCallback(context, *this, start, wanted, mRawBlock.data(), read);

@@ -3,14 +3,9 @@
 #include "Clips/CanonXFSpanDetector.h"
 #include "Clips/P2SpannedClips.h"
 #include "Codecs/EssenceDescriptor.h"
-#include "CustomFileDataSource.h"
-#include "FileModel/CustomReader.h"
-#include "FileModel/FileCaches.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
-#include "FileModel/PartitionMetadataLoader.h"
 #include "HSX/Paths.h"
-#include "MetadataDictionaries.h"
 #include "mxf/StructuralMetadata.h"
 
 #include <algorithm>
@@ -19,21 +14,13 @@ namespace Zarquin {
 
 namespace {
 
-std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata> LoadHeaderMetadata(const std::u16string& path) {
-    if (auto known = PartitionMetadataTable::Instance()->Find(path)) return known;
-    const auto source = CreateCustomFileDataSource(path, CustomReader::kBlockSize);
-    const auto reader = std::make_shared<CustomReader>(source, MXFUtils::GetDictionary());
-    return LoadPartitionMetadata(reader->headerPartition(), reader, source, path, nullptr);
-}
-
 bool IsSamePath(const std::u16string& a, const std::u16string& b) {
     return EqualsNoCase(HSX::PathUtils::ToNormalizedPath(a), HSX::PathUtils::ToNormalizedPath(b));
 }
 
 /// Appends nothing for a file that is a clip of its own.
-void AddSpannedSegments(const std::u16string& path, ParentMediaContainer& container) {
-    const auto metadata = LoadHeaderMetadata(path);
-    const auto* preface = Structural::findPreface(metadata);
+void AddSpannedSegments(const std::u16string& path, const Structural::Preface* preface,
+                        ParentMediaContainer& container) {
     const auto* writer = preface ? preface->identification(0) : nullptr;
     if (!writer || !writer->companyName()) return;
     if (writer->companyName()->value() == u"CANON") {
@@ -59,8 +46,14 @@ bool ParentMediaContainer::Initialize(const std::u16string& path) {
 }
 
 size_t ParentMediaContainer::BuildSegments(const std::u16string& path) {
-    if (mSegments.empty()) AddSpannedSegments(path, *this);
-    if (mSegments.empty()) mSegments.push_back(std::make_shared<MediaSegment>(path, 0, 0));
+    if (!mSegments.empty()) return mSegments.size();
+    // The file itself tells whether it may have others beside it.
+    const auto file = std::make_shared<MediaFileDescriptor>(path, 0);
+    if (file->OpenFile(false)) AddSpannedSegments(path, file->GetPreface().get(), *this);
+    if (mSegments.empty()) {
+        mSegments.push_back(std::make_shared<MediaSegment>(path, 0, 0));
+        mSegments.front()->mVideoFile = file;
+    }
     return mSegments.size();
 }
 

@@ -40,6 +40,21 @@ int64_t GetPosition(const Variant& object, const char* key) {
     return static_cast<int64_t>(GetNumber<uint64_t>(object, key));
 }
 
+DataIO::Memory::MemoryDataSink Serialize(std::string record, const std::vector<const IndexTable::Segment*>& segments) {
+    DataIO::Memory::MemoryDataSink file(UINT32_MAX);
+    file.reserve(GetStateRecordSize() + EstimateSerializedSize(segments.size()));
+    record.resize(GetStateRecordSize());
+    file.write(record.data(), record.size());
+    for (const IndexTable::Segment* segment : segments) segment->serialize(file);
+    return file;
+}
+
+/// Writes cache files.
+zelcore::threads::AsyncExecutor& GetSaver() {
+    static const auto executor = zelcore::threads::CreateIOBoundExecutor();
+    return *executor;
+}
+
 } // namespace
 
 Variant MakeCacheStateObject(const IndexTableCacheState& state) {
@@ -90,24 +105,22 @@ void IndexTable::SaveIndexTable() {
     const zelcore::utility::Guid guid(std::string_view(mCacheKeys->b, kGuidLength));
     const std::u16string path = FileUtils::AddTrailingSlash(folder) + HSX::PathUtils::GetFilePart(mFilePath) + u"_" +
                                 guid.AsString() + kExtension;
-
-    std::string record = GetCacheStateJSONText({.mOffsetInShot = mOffsetInShot,
+    const std::string record = GetCacheStateJSONText({.mOffsetInShot = mOffsetInShot,
                                                       .mDuration = GetDuration(),
                                                       .mIndexTableTotalEntryCount = mIndexTableTotalEntryCount,
                                                       .mHasIndexThatMOGCannotRead = mHasIndexThatMOGCannotRead,
                                                       .mEditUnitsPerIndexSegment = mEditUnitsPerIndexSegment});
-    DataIO::Memory::MemoryDataSink file(UINT32_MAX);
-    file.reserve(GetStateRecordSize() + EstimateSerializedSize(table->size()));
-    record.resize(GetStateRecordSize());
-    file.write(record.data(), record.size());
-    for (const Segment* segment : table->segments()) segment->serialize(file);
-
-    const int32_t result = HSX::WriteCacheFile(path, file.bytes(), static_cast<uint32_t>(file.length()));
-    if (result < 0 && result != host::kTargetExists) return;
-    suite->RegisterMediaAccelerator(mCacheKeys->a, mCacheKeys->b, path.c_str(), GetLabel(mFilePath).c_str(),
-                                    mFilePath.c_str());
-    mSavedToCache = true;
+    // Nobody should wait for a file that only the next opening needs. The job keeps the segments, not the table.
+    mSavedToCache = GetSaver().AsyncCall(
+        [=, table = table, segments = table->segments(), mediaPath = mFilePath, keys = *mCacheKeys] {
+            const auto bytes = Serialize(record, segments);
+            if (HSX::WriteCacheFile(path, bytes.bytes(), static_cast<uint32_t>(bytes.length())) >= 0)
+                suite->RegisterMediaAccelerator(keys.a, keys.b, path.c_str(), GetLabel(mediaPath).c_str(),
+                                                mediaPath.c_str());
+        });
 }
+
+void IndexTable::FinishSaving() { GetSaver().FinishQueuedWork(); }
 
 bool IndexTable::LoadIndexTable() {
     char16_t path[kPathCapacity];

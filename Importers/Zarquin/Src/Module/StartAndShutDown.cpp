@@ -1,5 +1,6 @@
 #include "Decoding/DecodeStatistics.h"
 #include "FileModel/ColorLabelCodes.h"
+#include "Index/IndexTable.h"
 #include "MetadataDictionaries.h"
 #include "Module/HostSuiteCache.h"
 #include "Module/Zarquin.h"
@@ -65,6 +66,7 @@ int32_t Zarquin::OnShutDown() {
         executor->Stop();
         executor->FinishQueuedWork();
     }
+    IndexTable::FinishSaving();
     MXFUtils::ReleaseDictionaries();
     ClearColorLabelMaps();
     Pakrill::ReleasePooledDecoders();
