@@ -1,0 +1,138 @@
+#include "HSX/File.h"
+#include "host/ResultCodes.h"
+#include "importer/support/HostedClip.h"
+#include "mxf/testing/MxfTestWriter.h"
+#include "support/FfmpegPictures.h"
+#include "support/FfmpegStream.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+#include "zelmediatypes/Time.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+using namespace mxf_testing;
+using test_support::HostedClip;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int kRate = 50;
+constexpr size_t kFiles = 3, kFramesInFile = 10; // a group of pictures that needs no other
+constexpr size_t kFrames = kFiles * kFramesInFile;
+constexpr size_t kSamplesOfFrame = 48000 / kRate;
+
+/// Pictures of ffmpeg's, and samples of which none is like another.
+struct Recording {
+    explicit Recording(const test_support::TemporaryFolder& folder) {
+        std::ofstream stream(folder / "stream.m2v", std::ios::binary);
+        for (const auto& packet :
+             test_support::ReadFfmpegStream(test_support::Clip("mpeg2-closed.mxf"), kFrames).packets)
+            stream.write(reinterpret_cast<const char*>(packet.data()), static_cast<std::streamsize>(packet.size()));
+        stream.close();
+        pictures = SplitElementaryStream(folder / "stream.m2v");
+        for (size_t i = 0; i < kFrames * kSamplesOfFrame; ++i)
+            for (const size_t byte : {i, i >> 8}) samples.push_back(static_cast<uint8_t>(byte));
+    }
+    void Write(const fs::path& path, size_t firstFrame, size_t frames) const {
+        const auto bytes = samples.begin() + 2 * kSamplesOfFrame * firstFrame;
+        WriteOP1a(path, {pictures.begin() + firstFrame, pictures.begin() + firstFrame + frames},
+                  {{.samples = {bytes, bytes + 2 * kSamplesOfFrame * frames}}},
+                  {.pictureCoding = coding::kMPEG2,
+                   .pictureContainer = container::kMPEGFrames,
+                   .editRate = {kRate, 1},
+                   .width = 1280,
+                   .height = 720,
+                   .company = u"CANON"});
+    }
+
+    std::vector<AccessUnit> pictures;
+    Bytes samples;
+};
+
+test_support::PictureCodes ReadPicture(const HostedClip& clip, int64_t frame) {
+    host::NativeFormatRecord native{};
+    EXPECT_EQ(clip.Ask(27, native), host::kNoError);
+    const host::FrameFormat format{1280, 720, native.pixelFormat};
+    QPixHandle picture = nullptr;
+    host::SourceVideoRecord record{};
+    record.time = frame * (zelmediatypes::kTicksPerSecond / kRate);
+    record.formats = &format;
+    record.formatCount = 1;
+    record.frame = &picture;
+    EXPECT_EQ(clip.Ask(47, record), host::kNoError);
+    if (!picture) return {};
+    const host::QPixReference owner(picture);
+    return test_support::GetCodes(host::GetPicture(picture));
+}
+
+std::vector<float> ReadSound(const HostedClip& clip) {
+    std::vector<float> samples(kFrames * kSamplesOfFrame);
+    float* channel = samples.data();
+    host::AudioRequestRecord record{0, static_cast<uint32_t>(samples.size()), &channel, clip.instance};
+    EXPECT_EQ(clip.importer.Call(25, nullptr, &record), host::kNoError);
+    return samples;
+}
+
+/// Answers the copy of the file that the clip was opened by.
+std::string Copy(const HostedClip& clip, const fs::path& folder) {
+    const std::u16string requested =
+        HSX::FromSystemPath((folder / fs::path(HSX::ToSystemPath(clip.path)).filename()).string());
+    host::DestinationPathRecord place{};
+    host::CopyRecord request{};
+    place.instance = request.instance = clip.instance;
+    place.source = request.source = clip.path.c_str();
+    place.destination = requested.c_str();
+    EXPECT_EQ(clip.importer.Call(56, &place), host::kNoError);
+    request.destination = place.path;
+    EXPECT_EQ(clip.importer.Call(51, &request), host::kNoError);
+    const std::string path = HSX::ToSystemPath(place.path);
+    host::GetStandardParameters()->suites->memory->Release(place.path);
+    return path;
+}
+
+/// The recording in as many files on a camera's card. Answers one in the middle.
+std::string WriteCard(const fs::path& card, const Recording& recording) {
+    const fs::path clips = card / "CONTENTS/CLIPS001", clip = clips / "AA0001";
+    fs::create_directories(clip);
+    std::ofstream(clips / "INDEX.MIF") << "index";
+    Bytes list = Bytes{'C', 'I', 1, 0} + Bytes(52) + Number(kFiles, 4);
+    for (size_t i = 0; i < kFiles; ++i) {
+        recording.Write(clip / ("AA00010" + std::to_string(i + 1) + ".MXF"), i * kFramesInFile, kFramesInFile);
+        list = list + Bytes{static_cast<uint8_t>(i + 1), 0, 0, 0} + Number(kFramesInFile, 4);
+    }
+    std::ofstream(clip / "AA0001.CIF", std::ios::binary) << std::string(list.begin(), list.end());
+    return clip / "AA000102.MXF";
+}
+
+void Open(HostedClip& clip) {
+    ASSERT_EQ(clip.Open(), host::kNoError);
+    ASSERT_EQ(clip.Describe(), host::kNoError);
+    EXPECT_EQ(clip.information->videoDuration, int64_t{kFrames});
+    EXPECT_EQ(clip.information->audioDuration, int64_t{kFrames * kSamplesOfFrame});
+}
+
+} // namespace
+
+TEST(SplitRecording, PlaysLikeOneFileAndSoDoesItsCopy) {
+    const test_support::TemporaryFolder folder;
+    const Recording recording(folder);
+    recording.Write(folder / "whole.mxf", 0, kFrames);
+    const test_support::HostedImporter importer;
+    HostedClip whole(importer, folder / "whole.mxf"), split(importer, WriteCard(folder / "CARD", recording));
+    Open(whole);
+    Open(split);
+    HostedClip copy(importer, Copy(split, folder / "out"));
+    Open(copy);
+
+    for (size_t i = 0; i < kFrames; ++i) {
+        const size_t frame = i * 7 % kFrames; // to and fro between the files
+        const auto expected = ReadPicture(whole, frame);
+        EXPECT_TRUE(ReadPicture(split, frame) == expected) << frame;
+        EXPECT_TRUE(ReadPicture(copy, frame) == expected) << frame;
+    }
+    EXPECT_EQ(ReadSound(split), ReadSound(whole));
+    EXPECT_EQ(ReadSound(copy), ReadSound(whole));
+}
