@@ -171,19 +171,22 @@ TEST(MediaFileAudioReads, PartitionsOfEachTrackAreWoven) {
 
 TEST(MediaFileAudioReadsThreads, OtherWaysGiveTheSameSamples) {
     const test_support::TemporaryFolder folder;
-    std::vector<SoundTrack> tracks;
-    for (uint32_t i = 0; i < 4; ++i) tracks.push_back({.bits = 24, .samples = MakeNoise(3 * 25 * 1920 + i)});
-    WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(25, Bytes(5000)), tracks, {.index = IndexPlace::header});
-    const auto sound = test_support::DecodeSoundWithFfmpeg(folder / "clip.mxf");
     auto& settings = zelcore::debug::DebugDatabase::Instance();
-    for (const std::vector<const char*>& keys :
-         {std::vector{"Zarquin.AudioExperiment"},
-          {"Zarquin.AudioExperiment", "Zarquin.AudioExperiment.EnableThreadedInterleave"},
-          {"Zarquin.EnableAsyncAudioReader"}}) {
-        SCOPED_TRACE(keys.back());
-        for (const char* key : keys) settings.SetEntry(key, "true");
-        ExpectSound(*OpenSound(folder / "clip.mxf"), sound.samples, sound.channels);
-        for (const char* key : keys) settings.RemoveEntry(key);
+    for (const uint32_t channels : {1, 2}) {
+        std::vector<SoundTrack> tracks;
+        for (uint32_t i = 0; i < 4; ++i)
+            tracks.push_back({.channels = channels, .bits = 24, .samples = MakeNoise(channels * 3 * 25 * 1920 + i)});
+        WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(25, Bytes(5000)), tracks, {.index = IndexPlace::header});
+        const auto sound = test_support::DecodeSoundWithFfmpeg(folder / "clip.mxf");
+        for (const std::vector<const char*>& keys :
+             {std::vector{"Zarquin.AudioExperiment"},
+              {"Zarquin.AudioExperiment", "Zarquin.AudioExperiment.EnableThreadedInterleave"},
+              {"Zarquin.EnableAsyncAudioReader"}}) {
+            SCOPED_TRACE(testing::Message() << keys.back() << ", channels: " << channels);
+            for (const char* key : keys) settings.SetEntry(key, "true");
+            ExpectSound(*OpenSound(folder / "clip.mxf"), sound.samples, sound.channels);
+            for (const char* key : keys) settings.RemoveEntry(key);
+        }
     }
 }
 

@@ -88,7 +88,9 @@ int32_t MediaFileDescriptor::ReadMOGAudio(uint64_t editUnit, uint64_t offset, ui
     samplesRead = 0;
     const auto audio = mTrackAudioInfo.Get();
     if (audio->mNumChannels == 0 || audio->mBitsPerSample == 0 || audio->mTracks.empty()) return host::kAudioReadFailed;
-    if (zelcore::debug::DebugDatabase::Instance().GetFlag("Zarquin.AudioExperiment"))
+    // That way knows elements of one channel only.
+    const bool isMono = audio->mTracks.size() == audio->mNumChannels && audio->mCoding == AudioCoding::pcm;
+    if (isMono && zelcore::debug::DebugDatabase::Instance().GetFlag("Zarquin.AudioExperiment"))
         return ReadInterleavedAudio(editUnit, offset, count, buffer, samplesRead);
 
     ZEL_PROFILE("Zarquin::ReadAudio", 6);
