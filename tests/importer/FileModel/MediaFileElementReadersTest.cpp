@@ -50,15 +50,18 @@ TEST(MediaFileElementReaders, FitTheFile) {
         bool isFinished, hasIndex;
         const char* setting;
         uint64_t op1bSamples = 0;
+        IndexPlace index = IndexPlace::header; ///< which tells a constant size
     };
-    constexpr const char* kAsync = "Zarquin.EnableAsyncVideoReader";
+    constexpr const char *kAsync = "Zarquin.EnableAsyncVideoReader", *kAsyncSound = "Zarquin.EnableAsyncAudioReader";
     const Case cases[] = {
         {"plain", "plain", u"Any", "avc "_codec, true, false, nullptr},
         {"plain", "plain", u"Any", "avc "_codec, true, true, nullptr},
         {"measured", "measured", u"Any", "avc "_codec, false, false, nullptr},
         {"index", "index", u"Any", "avc "_codec, false, true, nullptr},
         {"asynchronous", "plain", u"Any", "avc "_codec, true, false, kAsync},
-        {"plain", "asynchronous", u"Any", "avc "_codec, true, false, "Zarquin.EnableAsyncAudioReader"},
+        {"plain", "asynchronous", u"Any", "avc "_codec, true, false, kAsyncSound},
+        {"plain", "plain", u"Any", "avc "_codec, true, false, kAsync, 0, IndexPlace::following},
+        {"plain", "plain", u"Any", "avc "_codec, true, false, kAsyncSound, 0, IndexPlace::following},
         {"plain", "OP1b", u"Any", "avc "_codec, true, false, nullptr, 1920},
         {"Avid XDCAM", "plain", u"AVID Inc.", "mpg2"_codec, true, true, nullptr},
         {"Avid XDCAM", "index", u"Marquis", "mpg2"_codec, false, true, kAsync},
@@ -71,7 +74,7 @@ TEST(MediaFileElementReaders, FitTheFile) {
     for (const Case& test : cases) {
         SCOPED_TRACE(number);
         const std::string path = folder / (std::to_string(number++) + ".mxf");
-        OP1aWriter writer(path, {{}}, {.company = test.company, .index = IndexPlace::header});
+        OP1aWriter writer(path, {{}}, {.company = test.company, .index = test.index});
         writer.Append(std::vector<AccessUnit>(5, Bytes(2000)));
         if (test.isFinished) writer.Finish();
 

@@ -57,6 +57,8 @@ public:
     CustomAsyncVideoReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<HSX::AsyncFileReader> fileReader)
         : CustomAsyncReader(std::move(reader), std::move(fileReader)) {}
     void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
+    /// False when the first edit unit has no picture of its own.
+    bool HasElements() const { return mPicture.has_value(); }
 };
 
 class CustomAsyncAudioReader final : public CustomAsyncReader {
@@ -69,6 +71,7 @@ public:
      *  the essence. Answers 0, or -1 with no samples when a read failed. */
     int32_t FetchAudio(uint32_t sampleCount, uint32_t blockSize, uint64_t sampleOffset, uint8_t* destination,
                        uint32_t& samplesRead);
+    bool HasElements() const { return !mSounds.empty(); }
     uint32_t GetSoundElementCount() const { return static_cast<uint32_t>(mSounds.size()); }
 
 private:

@@ -16,6 +16,7 @@
 #include "Readers/Op1bAudioElementReader.h"
 #include "Readers/RawFormatReaders.h"
 #include "mxf/EssenceReaders.h"
+#include "mxf/Exceptions.h"
 #include "mxf/GenericContainer.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
@@ -34,6 +35,18 @@ constexpr uint32_t kEssenceReaderBlock = 65536;
 Templates::Rational<int32_t> GetRate(const Types::Rational& rate) { return {rate.numerator(), rate.denominator()}; }
 
 bool IsEnabled(const char* setting) { return zelcore::debug::DebugDatabase::Instance().GetFlag(setting); }
+
+/// Null for a file whose edit units are not all alike: the other readers take it.
+template <class Reader>
+std::unique_ptr<Reader> MakeAsyncReader(const std::shared_ptr<CustomReader>& reader,
+                                        const std::shared_ptr<HSX::AsyncFileReader>& file) {
+    try {
+        auto made = std::make_unique<Reader>(reader, file);
+        return made->HasElements() ? std::move(made) : nullptr;
+    } catch (const Exceptions::InvalidIndexSegment&) {
+        return nullptr;
+    }
+}
 
 } // namespace
 
@@ -133,7 +146,7 @@ std::unique_ptr<ElementReader> MediaFileDescriptor::MakeVideoElementReader() {
     TraceCheckpoint("GetVideoElementReader", 7);
     const bool isAvcOrVc3 = kind == avcByteStream || kind == vc3;
     if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncVideoReader"))
-        return std::make_unique<CustomAsyncVideoReader>(reader, mAsyncFileReader.Get());
+        if (auto made = MakeAsyncReader<CustomAsyncVideoReader>(reader, mAsyncFileReader.Get())) return made;
     if ((isAvcOrVc3 || kind == d10) && !HasFooter())
         return std::make_unique<CustomClipWrappedVideoElementReader>(reader);
 
@@ -164,8 +177,13 @@ ElementReader* MediaFileDescriptor::GetAudioElementReader(uint32_t track) {
         });
     if (isAvcOrVc3 && !HasFooter())
         return keep([&] { return std::make_unique<CustomClipWrappedAudioElementReader>(reader); });
-    if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncAudioReader"))
-        return keep([&] { return std::make_unique<CustomAsyncAudioReader>(reader, mAsyncFileReader.Get()); });
+    if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncAudioReader")) {
+        if (dynamic_cast<CustomAsyncAudioReader*>(mAudioElementReader.get())) return mAudioElementReader.get();
+        if (auto made = MakeAsyncReader<CustomAsyncAudioReader>(reader, mAsyncFileReader.Get())) {
+            mAudioElementReader = std::move(made);
+            return mAudioElementReader.get();
+        }
+    }
     if (audio->mOp1bSamplesPerEditUnit != 0)
         return keep([&] { return std::make_unique<CustomOp1bAudioElementReader>(reader, audio->mBodySID); });
 
