@@ -91,7 +91,9 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
             DropStartOfNextGroup();
             break;
         }
-        mGOPEntries.push_back({shown, type, false, groupBase});
+        // Writers that note no order of display still say which pictures need the group before.
+        const bool needsGroupBefore = position + unit.keyFrameOffset() < mStartPosition;
+        mGOPEntries.push_back({shown, type, needsGroupBefore, groupBase});
     }
     SkipFramesOfGroupBefore();
 }
