@@ -52,11 +52,12 @@ host::QPixReference AsyncPlayer::WaitForFrame(int64_t frame) {
                              static_cast<uint32_t>(frame),
                              {static_cast<const uint8_t*>(request.settings), request.settingsSize},
                              std::nullopt};
+    // Pictures that need their neighbours come in the clip's own format, whatever the host asks for.
+    const host::FrameRequest anyFormat{mFormat.width, mFormat.height, kInvalidPixelFormat};
     const auto giveUp = std::chrono::steady_clock::now() + kLongestWait;
     while (std::chrono::steady_clock::now() < giveUp) {
-        host::QPixReference picture(
-            host::FrameCache::Instance().WaitForFrame(key, {mFormat.width, mFormat.height, mFormat.pixelFormat},
-                                                      std::chrono::steady_clock::now() + kLookForFailuresEvery));
+        host::QPixReference picture(host::FrameCache::Instance().WaitForFrame(
+            key, anyFormat, std::chrono::steady_clock::now() + kLookForFailuresEvery));
         if (picture) return picture;
         if (IsLost(frame)) break;
     }
