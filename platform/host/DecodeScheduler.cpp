@@ -160,8 +160,10 @@ private:
         const auto completion = [self = shared_from_this(), item](int result) {
             self->EndReading(item, item->completed, result);
         };
-        const auto request = item->request;
-        EndReading(item, item->initiated, Run("InitiateIO", [&] { return request->InitiateIO(completion); }));
+        auto request = item->request;
+        const int answer = Run("InitiateIO", [&] { return request->InitiateIO(completion); });
+        request.reset(); // as in End
+        EndReading(item, item->initiated, answer);
     }
 
     /** Takes InitiateIO's answer or the completion, which come in any order; the later one moves the request on. */
@@ -193,9 +195,11 @@ private:
         const ItemPtr item = TakeFirst(mReady);
         if (!item) return; // cancelled since
         item->phase = Phase::Computing;
-        const auto request = item->request;
+        auto request = item->request;
         lock.unlock();
-        End(item, Run("DoCPUProcessing", [&] { return request->DoCPUProcessing(); }));
+        const int result = Run("DoCPUProcessing", [&] { return request->DoCPUProcessing(); });
+        request.reset(); // as in End
+        End(item, result);
     }
 
     template <class Condition>
