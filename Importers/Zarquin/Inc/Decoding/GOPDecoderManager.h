@@ -42,6 +42,10 @@ public:
     /// not live on for their sake.
     void Close();
 
+    /** Returns when no group of any file is worked on, so that the host may unload the importer. All files must be
+     *  closed. */
+    static void FinishWork();
+
     /// Starts reads and decodes as far as the limits allow. Groups call it when a phase of theirs ends.
     void ServiceQueue();
 

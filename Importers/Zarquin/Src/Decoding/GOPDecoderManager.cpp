@@ -24,11 +24,17 @@ using Decoders = std::list<Decoder>;
 /// One of the two kinds of work that a group needs.
 struct Phase {
     const char* name;
-    std::shared_ptr<zelcore::threads::AsyncExecutor> (*createExecutor)();
+    std::shared_ptr<zelcore::threads::AsyncExecutor> executor;
     bool (GOPDecoder::*run)();
 };
-constexpr Phase kReadPhase{"Read", zelcore::threads::CreateIOBoundExecutor, &GOPDecoder::ReadGOP};
-constexpr Phase kDecodePhase{"Decode", zelcore::threads::CreateCPUBoundExecutor, &GOPDecoder::DecodeGOP};
+const Phase& ReadPhase() {
+    static const Phase phase{"Read", zelcore::threads::CreateIOBoundExecutor(), &GOPDecoder::ReadGOP};
+    return phase;
+}
+const Phase& DecodePhase() {
+    static const Phase phase{"Decode", zelcore::threads::CreateCPUBoundExecutor(), &GOPDecoder::DecodeGOP};
+    return phase;
+}
 
 std::string DescribeFrames(const GOPDecoder& decoder) {
     return std::to_string(decoder.GetFirstDeliverableFrame()) + "-" + std::to_string(decoder.GetLastDeliverableFrame());
@@ -51,7 +57,7 @@ void Start(const Phase& phase, Decoders& from, Decoders& to) {
     if (next == from.end()) next = from.begin();
     to.splice(to.end(), from, next);
     ZEL_TRACE(kTraceCategory, 7, phase.name << " queued for " << DescribeFrames(**next));
-    phase.createExecutor()->AsyncCall([&phase, decoder = *next] { Run(phase, *decoder); });
+    phase.executor->AsyncCall([&phase, decoder = *next] { Run(phase, *decoder); });
 }
 
 template <class Condition>
@@ -140,9 +146,9 @@ void GOPDecoderManager::ServiceQueue() {
     MoveIf(mReading, complete, std::mem_fn(&GOPDecoder::IsComplete));
     MoveIf(mReading, mReadyToDecode, std::mem_fn(&GOPDecoder::IsReadDone));
     while (!mReadyToDecode.empty() && std::ssize(mDecoding) < mostDecodes)
-        Start(kDecodePhase, mReadyToDecode, mDecoding);
+        Start(DecodePhase(), mReadyToDecode, mDecoding);
     if (!mQueued.empty() && mReading.empty() && mReadyToDecode.size() < kMostReadAhead)
-        Start(kReadPhase, mQueued, mReading);
+        Start(ReadPhase(), mQueued, mReading);
 }
 
 void GOPDecoderManager::CancelFrame(int64_t frame, FrameSize size) {
@@ -163,6 +169,10 @@ void GOPDecoderManager::Close() {
     }
     // Those that are worked on notice it by themselves.
     for (const Decoder& decoder : unfinished) decoder->GiveUp();
+}
+
+void GOPDecoderManager::FinishWork() {
+    for (const Phase* phase : {&ReadPhase(), &DecodePhase()}) phase->executor->FinishQueuedWork();
 }
 
 } // namespace Zarquin

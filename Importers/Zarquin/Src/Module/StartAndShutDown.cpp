@@ -1,4 +1,5 @@
 #include "Decoding/DecodeStatistics.h"
+#include "Decoding/GOPDecoderManager.h"
 #include "FileModel/ColorLabelCodes.h"
 #include "Index/IndexTable.h"
 #include "MetadataDictionaries.h"
@@ -66,6 +67,7 @@ int32_t Zarquin::OnShutDown() {
         executor->Stop();
         executor->FinishQueuedWork();
     }
+    GOPDecoderManager::FinishWork();
     IndexTable::FinishSaving();
     MXFUtils::ReleaseDictionaries();
     ClearColorLabelMaps();
