@@ -196,4 +196,20 @@ TEST(ReadAudio, FilesWithoutTheirEndHaveSound) {
     }
 }
 
+TEST(ReadAudio, ASoundFileIsHeardUpToWhereItWasCut) {
+    const HostedImporter importer;
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "cut.mxf";
+    std::filesystem::copy(test_support::Clip("opatom-audio.mxf"), path);
+    const auto sound = test_support::DecodeSoundWithFfmpeg(path).samples;
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+
+    const OpenClip clip(importer, path);
+    const auto samples = ReadAudio(clip, 0, static_cast<uint32_t>(sound.size()));
+    constexpr size_t kHeaders = 4000; // samples that would fit
+    const size_t heard = sound.size() / 2 - kHeaders;
+    for (size_t i = 0; i < heard; ++i) ASSERT_EQ(samples[i], static_cast<float>(sound[i]) * 0x1p-31f) << i;
+    EXPECT_EQ(samples.back(), 0);
+}
+
 } // namespace

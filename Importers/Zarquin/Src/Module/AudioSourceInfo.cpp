@@ -9,10 +9,12 @@
 #include "Module/StartTimecode.h"
 #include "Module/UsageReporting.h"
 #include "Module/Zarquin.h"
+#include "Readers/BodyPackets.h"
 #include "Readers/Op1bAudioElementReader.h"
 #include "mxf/GenericContainer.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
+#include "zelcore/FileUtils.h"
 
 #include <algorithm>
 
@@ -109,6 +111,8 @@ private:
     void FindStartTimecode(const TrackAudioInfo& track, WideStringPair& startTimecode);
     /// Finds out whether all samples of a track lie in one run.
     void FindSampleRun(const Structural::TimelineTrack& track, AudioTrackEntry& entry);
+    /// The same for a file that was cut off inside its only sound element: no reader hands that out.
+    void FindCutRun(AudioTrackEntry& entry);
     void MeasureOp1bElement(uint32_t channels);
 
     MediaFileDescriptor& mFile;
@@ -199,7 +203,7 @@ void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& t
     if (!reader) return;
     ElementEditUnit unit;
     reader->nextEditUnit(0, unit);
-    if (!unit.packet) return;
+    if (!unit.packet) return FindCutRun(entry);
     entry.mDirectReadOffset = unit.packet->value().absoluteOffset();
     entry.mDirectReadSamples = CountSamples(unit, mInfo, entry.mNumChannels);
     if (entry.mDirectReadSamples >= examined) return;
@@ -208,6 +212,25 @@ void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& t
     if (unit.packet) entry.mDirectReadOffset = 0;
     // An element that is still written tells no length.
     if (entry.mDirectReadSamples <= 1) entry.mDirectReadSamples = mInfo.mDurationInSamples;
+}
+
+void Zarquin::SoundDescription::FindCutRun(AudioTrackEntry& entry) {
+    const auto reader = mFile.GetReader();
+    const auto preface = mFile.GetPreface();
+    const auto* container = GetEssenceContainerData(entry.mContainerIndex, preface.get());
+    auto* const header = reader->headerPartition();
+    auto* const body = header && container->bodySID() ? reader->nextPartition(*header, *container->bodySID()) : nullptr;
+    if (!body) return;
+    body->rewind();
+    const auto element = FindInBody(*body, IsNoFill);
+    uint32_t number;
+    uint64_t fileSize = 0;
+    zelcore::utility::FileUtils::GetFileSize(mFile.mFilePath, fileSize);
+    if (!GetSoundElementNumber(element.get(), number)) return;
+    const uint64_t start = element->value().absoluteOffset();
+    if (start >= fileSize || element->length() <= fileSize - start) return;
+    entry.mDirectReadOffset = start;
+    entry.mDirectReadSamples = (fileSize - start) / (uint64_t{mInfo.GetBytesPerSample()} * entry.mNumChannels);
 }
 
 void Zarquin::SoundDescription::MeasureOp1bElement(uint32_t channels) {
