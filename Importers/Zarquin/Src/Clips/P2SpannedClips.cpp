@@ -69,7 +69,8 @@ void GetP2TopClip(const std::u16string& clipXmlPath, const std::u16string& media
     uint64_t time = 0;
     if (HSX::File::GetLastModificationTime(clipXmlPath, time) < 0) return;
     auto top = P2TopClipCache().Find(clipXmlPath, time);
-    if (!top) {
+    const bool isGone = top && !top->mMediaPath.empty() && !FileUtils::FileOrDirExists(top->mMediaPath);
+    if (!top || isGone) {
         const P2ClipRecord clip = ReadP2ClipXml(clipXmlPath);
         top = {FindP2ClipByGlobalClipID(mediaPath, clip.mTopClipName, clip.mTopGlobalClipID, cardRoots),
                clip.mGlobalClipID};
