@@ -14,18 +14,9 @@
 #include "zelcore/Guid.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace Zarquin {
 namespace {
-
-void ReducePixelAspect(host::VideoInformationRecord& video) {
-    const uint32_t numerator = video.pixelAspectNum, denominator = video.pixelAspectDen;
-    const bool isKnown = numerator != 0 && denominator != 0;
-    const uint32_t divisor = std::gcd(numerator, denominator);
-    video.pixelAspectNum = isKnown ? numerator / divisor : 1;
-    video.pixelAspectDen = isKnown ? denominator / divisor : 1;
-}
 
 /// What the host may ask of the decoder, by its own codes.
 void FillCapabilities(host::FileInformationRecord& record, uint32_t codec) {
@@ -125,7 +116,6 @@ int32_t Zarquin::Description::DescribePictures() {
     for (const auto& segment : Segments()) {
         const auto file = segment->GetVideoFileDescriptor();
         const int32_t result = mClip.GetVideoSourceInfo(file, mRecord, mFormat, mStartTimecode);
-        ReducePixelAspect(mRecord.video);
         if (result != host::kNoError) return result;
 
         file->SetVideoFormatInfo(mFormat);

@@ -13,6 +13,7 @@
 #include "zelcore/Debug.h"
 
 #include <charconv>
+#include <numeric>
 
 namespace Zarquin {
 namespace {
@@ -43,6 +44,15 @@ void SettleAlpha(host::VideoInformationRecord& video, VmPixelFormat pixelFormat)
     if (alpha == kAlphaNone || alpha == kAlphaUnused || video.alpha != kUnknown) return;
     video.alpha = kHasAlpha;
     video.alphaDetail = 0;
+}
+
+/// Square pixels where the file does not tell.
+void ReducePixelAspect(host::VideoInformationRecord& video) {
+    const uint32_t numerator = video.pixelAspectNum, denominator = video.pixelAspectDen;
+    const bool isKnown = numerator != 0 && denominator != 0;
+    const uint32_t divisor = std::gcd(numerator, denominator);
+    video.pixelAspectNum = isKnown ? numerator / divisor : 1;
+    video.pixelAspectDen = isKnown ? denominator / divisor : 1;
 }
 
 void CopyPicture(const EssenceDescriptor& essence, const host::VideoInformationRecord& video, VideoFormatInfo& format) {
@@ -102,6 +112,7 @@ int32_t Zarquin::GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& 
     if (!essence) return host::kUnknownCodec;
 
     SettleAlpha(record.video, essence->mPixelFormat);
+    ReducePixelAspect(record.video);
     record.hasVideo = 1;
     record.descriptorCode = essence->mHostFileInfoCode;
     const uint32_t pattern = format.mOPKind;
