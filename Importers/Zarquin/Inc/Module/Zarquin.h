@@ -159,7 +159,7 @@ public:
     static int32_t OnGetNextClosedCaption(host::CaptionPacketRecord& record);
     /// Selector 63.
     static int32_t OnCloseClosedCaptionScan(host::CaptionScanRecord& record);
-    /// Selector 76.
+    /// Selector 76. The captions as one text. There is none: they come packet by packet.
     int32_t OnGetCaptionData(host::CaptionDataRecord& record);
 
     // ---- Small questions
@@ -291,7 +291,7 @@ protected:
     std::shared_ptr<QB::IdentifiedDecodeQueue> mSerialDecodeQueue; ///< one request at a time, for hardware sessions
     int64_t mCopyFramesDone = 0;    ///< frames of the segments that OnCopyFile has copied
     int64_t mCopyFramesCurrent = 0; ///< frames of the segment it copies now
-    std::string mCaptionDataText;
+    std::string mCaptionDataText;   ///< stays empty, see OnGetCaptionData
 };
 
 } // namespace Zarquin
