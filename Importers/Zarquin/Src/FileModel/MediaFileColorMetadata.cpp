@@ -223,6 +223,8 @@ bool MediaFileDescriptor::IsHLG() {
         mIsHLG = gamma && *gamma == kHLG;
     } catch (const BaseException& exception) {
         ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during IsHLGEncoding(): " << exception.what());
+    } catch (const std::exception&) {
+        ZEL_TRACE("Zarquin", 5, "Zarquin caught an unknown exception during IsHLGEncoding() : ");
     }
     return mIsHLG;
 }
