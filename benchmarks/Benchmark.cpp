@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
+#include <stdexcept>
 #include <string_view>
 #include <vector>
 
@@ -41,6 +43,10 @@ void Compare(const char* what, const std::function<void()>& ours, const std::fun
              const char* otherName) {
     const double oursMs = Measure(ours), otherMs = Measure(other);
     std::printf("  %-32s %9.2f ms   %s %9.2f ms   x%.1f\n", what, oursMs, otherName, otherMs, otherMs / oursMs);
+}
+
+void Shell(const std::string& command) {
+    if (std::system(command.c_str()) != 0) throw std::runtime_error("failed: " + command);
 }
 
 } // namespace benchmark

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 
 namespace benchmark {
 
@@ -17,5 +18,8 @@ double Measure(const std::function<void()>& work);
 /** Prints one row: the shortest of several runs of both, in milliseconds. */
 void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& other,
              const char* otherName = "ffmpeg");
+
+/// Throws when the command fails.
+void Shell(const std::string& command);
 
 } // namespace benchmark

@@ -4,7 +4,6 @@
 #include "support/TemporaryFolder.h"
 #include "zelcore/DebugDatabase.h"
 
-#include <cstdlib>
 #include <stdexcept>
 
 namespace {
@@ -31,10 +30,6 @@ const Case kCases[] = {
 };
 constexpr int64_t kFrames = 240;
 constexpr int64_t kGroup = 24;
-
-void Shell(const std::string& command) {
-    if (std::system(command.c_str()) != 0) throw std::runtime_error("failed: " + command);
-}
 
 void Expect(const host::QPixReference& picture) {
     if (!picture) throw std::runtime_error("a frame is missing");
@@ -67,12 +62,12 @@ void Run() {
     for (const Case& test : kCases) {
         // ffmpeg knows no HEVC in MXF files, so it gets the bare stream.
         const std::string stream = folder / (std::string("clip") + test.extension), path = folder / "clip.mxf";
-        Shell("ffmpeg -v error -f lavfi -i testsrc2=s=1920x1080:r=25 -frames:v " + std::to_string(kFrames) + " " +
-              test.encoder + " " + stream);
+        benchmark::Shell("ffmpeg -v error -f lavfi -i testsrc2=s=1920x1080:r=25 -frames:v " + std::to_string(kFrames) +
+                         " " + test.encoder + " " + stream);
         mxf_testing::WriteOP1a(path, mxf_testing::SplitElementaryStream(stream));
         const std::string name = test.name;
         benchmark::Compare((name + ", forwards").c_str(), [&] { Play(path, test); },
-                           [&] { Shell("ffmpeg -v error -i " + stream + " -f null -"); });
+                           [&] { benchmark::Shell("ffmpeg -v error -i " + stream + " -f null -"); });
         benchmark::Compare((name + ", after jumps").c_str(), [&] { Jump(path, test, false); },
                            [&] { Jump(path, test, true); }, "whole groups");
     }

@@ -1,13 +1,10 @@
 #include "Benchmark.h"
-#include "host/FrameCache.h"
 #include "importer/support/LongGOPClip.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/DebugDatabase.h"
 
 #include <algorithm>
-#include <chrono>
-#include <cstdlib>
 #include <span>
 #include <stdexcept>
 
@@ -28,16 +25,12 @@ const Case kIntraClips[] = {
     {"avci100.mxf", 25, {"avci"_codec, "v211"_format, 1920, 1080}},
     {"jpeg2000.mxf", 12, {"kaka"_codec, "uyv7"_format, 640, 360}},
 };
-const Case kLongGOPClips[] = {
+const Case kMPEG2Clips[] = {
     {"mpeg2-open.mxf", 50, {"mpg2"_codec, "yuy3"_format, 1920, 1080}},
     {"mpeg2-closed.mxf", 150, {"mpg2"_codec, "yv17"_format, 1280, 720}},
     {"mpeg2-ntsc.mxf", 90, {"mpg2"_codec, "yuy3"_format, 1920, 1080}},
 };
 constexpr int kRepeats = 12; ///< of the clip, so that starting ffmpeg costs little
-
-void Shell(const std::string& command) {
-    if (std::system(command.c_str()) != 0) throw std::runtime_error("failed: " + command);
-}
 
 /// Every frame once, in order: as a player that asks for some frames ahead and shows each as soon as it is there.
 template <class MakeRequest>
@@ -45,29 +38,27 @@ void Play(const LongGOPClip& clip, int64_t frames, const MakeRequest& makeReques
     const auto executor = zelcore::threads::CreateCPUBoundExecutor();
     const auto width = static_cast<int32_t>(executor->GetConcurrency());
     const auto queue = QB::CreateIdentifiedDecodeQueue(executor, width, 2 * width, false);
+    constexpr int64_t kFramesAhead = 32;
     int64_t asked = 0;
     for (int64_t shown = 0; shown < frames; ++shown) {
-        for (; asked < std::min(frames, shown + 2 * width); ++asked) queue->Queue(makeRequest(asked));
-        const host::QPixReference picture(host::FrameCache::Instance().WaitForFrame(
-            {.importerId = clip.state->GetImporterID(), .frame = static_cast<uint32_t>(shown)}, {},
-            std::chrono::steady_clock::now() + std::chrono::minutes(1)));
-        if (!picture) throw std::runtime_error("missing frame " + std::to_string(shown));
+        for (; asked < std::min(frames, shown + kFramesAhead); ++asked) queue->Queue(makeRequest(asked));
+        if (!clip.WaitForFrame(shown)) throw std::runtime_error("missing frame " + std::to_string(shown));
     }
 }
 
 template <class PlayClip>
 void CompareWithFfmpeg(std::span<const Case> cases, const PlayClip& play) {
     // As after some minutes of playing, when each new picture takes the place of an old one.
-    zelcore::debug::DebugDatabase::Instance().SetEntry("host.FrameCacheMegabytes", "200");
+    zelcore::debug::DebugDatabase::Instance().SetEntry("host.FrameCacheMegabytes", "400");
     const test_support::TemporaryFolder folder;
     for (const Case& test : cases) {
         const std::string path = folder / test.clip;
-        Shell("ffmpeg -v error -stream_loop " + std::to_string(kRepeats - 1) + " -i " + test_support::Clip(test.clip) +
-              " -map 0:v -c copy " + path);
+        benchmark::Shell("ffmpeg -v error -stream_loop " + std::to_string(kRepeats - 1) + " -i " +
+                         test_support::Clip(test.clip) + " -map 0:v -c copy " + path);
         const int64_t frames = kRepeats * test.frames;
         benchmark::Compare(
             test.clip, [&] { play(LongGOPClip(path, test.description, frames), frames); },
-            [&] { Shell("ffmpeg -v error -i " + path + " -f null -"); });
+            [&] { benchmark::Shell("ffmpeg -v error -i " + path + " -f null -"); });
     }
 }
 
@@ -77,13 +68,13 @@ void PlayIntraClips() {
     });
 }
 
-void PlayLongGOPClips() {
-    CompareWithFfmpeg(kLongGOPClips, [](const LongGOPClip& clip, int64_t frames) {
+void PlayMPEG2Clips() {
+    CompareWithFfmpeg(kMPEG2Clips, [](const LongGOPClip& clip, int64_t frames) {
         Play(clip, frames, [&](int64_t frame) { return clip.MakeGOPRequest(frame); });
     });
 }
 
 const benchmark::Group kIntraGroup("intra-playback", PlayIntraClips);
-const benchmark::Group kLongGOPGroup("long-gop-playback", PlayLongGOPClips);
+const benchmark::Group kMPEG2Group("mpeg2-playback", PlayMPEG2Clips);
 
 } // namespace

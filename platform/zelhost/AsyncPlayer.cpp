@@ -19,10 +19,18 @@ using namespace std::chrono_literals;
 constexpr auto kLookForFailuresEvery = 100ms;
 constexpr auto kLongestWait = 60s;
 
+size_t CountFramesAhead(const host::FrameFormat& format) {
+    // Two or three groups of pictures are then decoded side by side. Larger pictures would push each other out of the
+    // cache.
+    constexpr size_t kGroupsAhead = 32, kLargestPicture = 1920 * 1088;
+    const bool isSmall = size_t{format.width} * format.height <= kLargestPicture;
+    return std::max<size_t>(2 * zelcore::utility::CPUCount(), isSmall ? kGroupsAhead : 0);
+}
+
 } // namespace
 
 AsyncPlayer::AsyncPlayer(const Clip& clip, const host::FrameFormat& format)
-    : mClip(clip), mFormat(format), mFramesAhead(2 * zelcore::utility::CPUCount()) {
+    : mClip(clip), mFormat(format), mFramesAhead(CountFramesAhead(format)) {
     mImporter.instance = clip.GetInstance();
     Check(clip.GetImporter().Call(46, &mImporter), 46, clip.GetPath());
     host::SetDecodeObserver([this](const zelcore::utility::Guid&, int result) {
