@@ -1,9 +1,10 @@
 #include "host/ResultCodes.h"
 #include "importer/support/HostedClip.h"
+#include "mxf/testing/MxfTestWriter.h"
 #include "support/Ffprobe.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
-#include "zelcore/Trace.h"
+#include "zelcore/Debug.h"
 
 #include <gtest/gtest.h>
 
@@ -179,6 +180,41 @@ TEST(FileInformation, DamagedFilesEndInAnAnswerAndATrace) {
         damaged[i] ^= 0xFF;
         open(damaged);
     }
+}
+
+TEST(FileInformation, AFileGrowsAndCompletes) {
+    auto& database = zelcore::debug::DebugDatabase::Instance();
+    database.SetEntry("host.GrowingFileInterval", "1");
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    const auto pictures = mxf_testing::SplitElementaryStream(test_support::Clip("h264-closed.h264"));
+    const std::span rest(pictures);
+    mxf_testing::OP1aWriter writer(path, {{}}, {.width = 320, .height = 180, .editUnitsPerPartition = 10});
+    writer.Append(rest.first(25));
+
+    const HostedImporter importer;
+    HostedClip clip(importer, path);
+    ASSERT_EQ(clip.Open(), host::kNoError);
+    const auto describe = [&] {
+        EXPECT_EQ(clip.Describe(), host::kNoError);
+        return clip.information->videoDuration;
+    };
+    // The index follows each partition, and one of the pictures that it knows is only shown after the next one.
+    EXPECT_EQ(describe(), 19);
+    EXPECT_TRUE(clip.information->isGrowing);
+    EXPECT_EQ(clip.information->audioDuration, 19 * 1920);
+    writer.Append(rest.subspan(25, 10));
+    EXPECT_EQ(describe(), 29);
+    writer.Append(rest.subspan(35));
+    writer.Finish();
+
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (describe(), clip.information->isGrowing && std::chrono::steady_clock::now() < deadline)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_FALSE(clip.information->isGrowing);
+    EXPECT_EQ(describe(), std::ssize(pictures));
+    EXPECT_EQ(clip.information->audioDuration, std::ssize(pictures) * 1920);
+    database.RemoveEntry("host.GrowingFileInterval");
 }
 
 TEST(FileInformationThreads, AClipIsDescribedWhileItIsReadAndAskedAbout) {
