@@ -1,4 +1,5 @@
 #include "host/ResultCodes.h"
+#include "importer/Index/LongGOP.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/Ffprobe.h"
@@ -148,6 +149,51 @@ TEST(FileInformation, AgreesWithFfprobe) {
         EXPECT_EQ(clip.importer.Call(8, nullptr, clip.instance), host::kNoError);
         EXPECT_EQ(clip.Describe(), host::kNoError);
         EXPECT_EQ(GetFacts(clip), expected) << "after a quiet";
+    }
+}
+
+TEST(FileInformation, TellsMoreThanNumbers) {
+    const HostedImporter importer;
+    HostedClip clip(importer, test_support::Clip("h264-open.mxf"));
+    ASSERT_EQ(clip.Open(), host::kNoError);
+    ASSERT_EQ(clip.Describe(), host::kNoError);
+    EXPECT_EQ(clip.information->path.Get(), clip.path);
+    EXPECT_EQ(clip.information->capabilities, 0x6FFu);
+    EXPECT_EQ(clip.information->secondCapabilities, 0x600u);
+    EXPECT_FALSE(clip.information->video.isSingleFrame);
+    EXPECT_FALSE(clip.information->isGrowing);
+
+    const test_support::TemporaryFolder folder;
+    const auto describe = [&](const std::vector<mxf_testing::AccessUnit>& pictures) {
+        mxf_testing::WriteOP1a(folder / "clip.mxf", pictures, {}, {.adjust = [](mxf_testing::Metadata& metadata) {
+                                   metadata["MaterialPackage"].Put("Name", u"Interview");
+                               }});
+        HostedClip written(importer, folder / "clip.mxf");
+        EXPECT_EQ(written.Open(), host::kNoError);
+        EXPECT_EQ(written.Describe(), host::kNoError);
+        EXPECT_EQ(written.information->clipName.Get(), u"Interview");
+        return std::pair(int64_t{written.information->videoDuration},
+                         bool{written.information->video.isSingleFrame != 0});
+    };
+    EXPECT_EQ(describe(MakePictures("I")), std::pair(int64_t{1}, true));
+    EXPECT_EQ(describe(MakePictures("IBBP IBBP")), std::pair(int64_t{8}, false));
+    EXPECT_EQ(describe(MakePictures("BBIBBP IBBP")), std::pair(int64_t{8}, false)) << "cut out of a longer clip";
+}
+
+TEST(FileInformation, StreamsHaveCodecFlags) {
+    struct Case {
+        uint32_t flags, codec, capabilities, family;
+    };
+    constexpr uint32_t kProRes = 0x61703468, kOther = 0x61766320, kUntouched = 7;
+    constexpr Case kCases[] = {
+        {0x600, kProRes, 1536, 2}, {0x2FF, kOther, 512, kUntouched}, {0x400, kOther, 1024, kUntouched}};
+    const HostedImporter importer;
+    for (const Case& test : kCases) {
+        host::StreamCodecFlagsRecord record{test.flags, 0, 0, test.codec, kUntouched};
+        EXPECT_EQ(importer.Call(80, &record), host::kNoError);
+        EXPECT_EQ(record.mask, 255u);
+        EXPECT_EQ(record.capabilities, test.capabilities);
+        EXPECT_EQ(record.family, test.family);
     }
 }
 
