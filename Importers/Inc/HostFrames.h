@@ -40,6 +40,8 @@ public:
     void ReportError(int64_t ticks, const host::FrameFormat& format) const;
 
     uint32_t GetImporterID() const { return mImporterID; }
+    /// Whether both stand for the same pictures.
+    bool operator==(const HostFrames& other) const;
 
 private:
     uint32_t mImporterID;

@@ -4,6 +4,7 @@
 #include "zelcore/Memory.h"
 
 #include <cstring>
+#include <string_view>
 
 namespace Importer {
 
@@ -33,6 +34,14 @@ std::shared_ptr<RecycledMemory> CopySettings(std::span<const uint8_t> settings) 
 HostFrames::HostFrames(uint32_t importerID, std::shared_ptr<RecycledMemory> settings, const VmSDKGuid& colorSpace,
                        uint32_t colorCode)
     : mImporterID(importerID), mSettings(std::move(settings)), mColorSpace(colorSpace), mColorCode(colorCode) {}
+
+bool HostFrames::operator==(const HostFrames& other) const {
+    const auto getText = [](const auto& settings) {
+        return std::string_view(static_cast<const char*>(GetBytes(settings)), GetSize(settings));
+    };
+    return mImporterID == other.mImporterID && mColorSpace == other.mColorSpace && mColorCode == other.mColorCode &&
+           getText(mSettings) == getText(other.mSettings);
+}
 
 void HostFrames::Add(QPixHandle picture, int64_t frame) const {
     if (const auto* cache = Zarquin::GetQPixCacheSuite())

@@ -178,6 +178,18 @@ TEST(GOPDecoderManager, PlayingForwardsReadsAndDecodesEachPictureOnce) {
     EXPECT_EQ(counts.framesStashed, kFrames);
 }
 
+TEST(GOPDecoderManager, FramesArriveInTheColoursThatEachRequestNames) {
+    const SmallClip small;
+    const auto clip = small.Open();
+    constexpr VmSDKGuid kColors{{1, 2, 3}};
+    EXPECT_TRUE(clip->RequestFrame(3));
+    QPixHandle picture = nullptr;
+    EXPECT_TRUE(clip->file->GetGOPDecoderManager().DecodeRequest(
+        3, clip->GetSize(), clip->state->GetImporterID(), clip->file, clip->essence, {}, kColors, false, &picture));
+    EXPECT_TRUE(host::QPixReference(picture));
+    EXPECT_TRUE(clip->FetchFrame(3));
+}
+
 /// True when nobody has the file any more, perhaps after some time.
 bool IsFreed(const std::weak_ptr<MediaFileDescriptor>& file) {
     for (int i = 0; i < 1000 && !file.expired(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));

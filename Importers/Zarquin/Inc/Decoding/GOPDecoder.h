@@ -83,6 +83,8 @@ public:
 
     bool IsReadDone() const { return mReadDone; }
     bool IsComplete() const { return mComplete; }
+    /// Where the frames arrive.
+    const Importer::HostFrames& GetHostFrames() const { return mHostFrames; }
     /// Somebody waits at a gate of this decoder.
     bool HasWaiter() const { return mHasWaiter; }
 

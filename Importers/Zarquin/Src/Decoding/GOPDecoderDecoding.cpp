@@ -117,7 +117,8 @@ void GOPDecoder::DecodePictures() {
         if (!isDecoded) {
             ZEL_TRACE(kTraceCategory, 1, "GOPDecoder failed near frame " << latest);
         } else if (frame >= 0) {
-            DeliverPicture(latest = frame);
+            DeliverPicture(frame);
+            latest = frame;
             RecordDecodeTime(DecodedBy::software, timer.Lap());
         }
     }

@@ -108,7 +108,8 @@ bool GOPDecoderManager::DecodeRequest(int64_t frame, FrameSize size, uint32_t im
 
     GOPDecoder::GateSlot gate;
     const auto isTakenBy = [&](const Decoder& decoder) {
-        return decoder->RegisterOfficialDecodeRequest(frame, size, picture ? &gate : nullptr, partialDecode);
+        return decoder->GetHostFrames() == hostFrames &&
+               decoder->RegisterOfficialDecodeRequest(frame, size, picture ? &gate : nullptr, partialDecode);
     };
     std::unique_lock requestLock(mRequestMutex);
     const bool isInFlight = std::ranges::any_of(CollectDecoders(), isTakenBy);
