@@ -242,7 +242,7 @@ TEST(FileInformation, AFileGrowsAndCompletes) {
     HostedClip clip(importer, path);
     ASSERT_EQ(clip.Open(), host::kNoError);
     const auto describe = [&] {
-        EXPECT_EQ(clip.Describe(), host::kNoError);
+        EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
         return clip.information->videoDuration;
     };
     // The index follows each partition, and one of the pictures that it knows is only shown after the next one.

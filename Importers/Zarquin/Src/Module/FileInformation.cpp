@@ -92,7 +92,7 @@ int32_t Zarquin::Description::Run() {
         result = host::kCannotOpenFile;
     }
     FillCapabilities(mRecord, mFormat.mCodec);
-    if (result == host::kNoError && mRecord.hasVideo && mVideoFile->IsGrowing()) mRecord.isGrowing = 1;
+    mRecord.isGrowing = result == host::kNoError && mRecord.hasVideo && mVideoFile->IsGrowing();
     return result;
 }
 
