@@ -4,6 +4,7 @@
 #include "host/FrameCache.h"
 #include "host/ResultCodes.h"
 #include "support/TestClips.h"
+#include "zelmediatypes/Time.h"
 
 #include <atomic>
 #include <stdexcept>
@@ -64,6 +65,89 @@ int32_t HostedClip::DescribeAgain() {
 void HostedClip::ReleasePrivateData() {
     host::GetStandardParameters()->suites->memory->Release(information->privateData);
     information->privateData = nullptr;
+}
+
+int64_t HostedClip::GetTicksPerFrame() const {
+    return zelmediatypes::kTicksPerSecond * information->frameRateDen / information->frameRateNum;
+}
+
+host::FrameFormat HostedClip::GetOwnFormat() const {
+    host::NativeFormatRecord record{};
+    Ask(27, record);
+    return {static_cast<uint32_t>(information->video.width), static_cast<uint32_t>(information->video.height),
+            record.pixelFormat};
+}
+
+host::SourceVideoRecord HostedClip::MakeRequest(int64_t frame, const host::FrameFormat& format) const {
+    host::SourceVideoRecord record{};
+    record.instance = instance;
+    record.time = frame * GetTicksPerFrame();
+    record.formats = &format;
+    record.formatCount = 1;
+    record.colorCode = host::FrameColor::kAnyCode;
+    return record;
+}
+
+host::QPixReference HostedClip::GetPicture(int64_t frame, const host::FrameFormat& format, int32_t* answer) const {
+    QPixHandle picture = nullptr;
+    host::SourceVideoRecord record = MakeRequest(frame, format);
+    record.frame = &picture;
+    const int32_t result = importer.Call(47, nullptr, &record);
+    if (answer) *answer = result;
+    return host::QPixReference(picture);
+}
+
+OpenClip::OpenClip(const HostedImporter& hostedImporter, const std::string& file) : HostedClip(hostedImporter, file) {
+    if (Open() != host::kNoError || Describe() != host::kNoError) throw std::runtime_error("no clip: " + file);
+}
+
+// ---- Playback
+
+namespace {
+enum AsyncSelector { kStart = 0, kCancel = 1, kFlush = 2, kDelete = 4, kAlias = 6 };
+}
+
+HostedPlayer::HostedPlayer(const HostedClip& clip) : mClip(clip) {
+    mImporter.instance = clip.instance;
+    if (clip.importer.Call(46, &mImporter) != host::kNoError) throw std::runtime_error("the clip cannot be played");
+}
+
+HostedPlayer::~HostedPlayer() { mImporter.entry(kDelete, mImporter.importer); }
+
+int32_t HostedPlayer::Call(int32_t selector, host::SourceVideoRecord request) const {
+    host::AsyncEntryRecord record{};
+    record.importer = mImporter.importer;
+    record.video = request;
+    return mImporter.entry(selector, &record);
+}
+
+int32_t HostedPlayer::Start(int64_t frame, const host::FrameFormat& format, double rate) const {
+    host::SourceVideoRecord request = mClip.MakeRequest(frame, format);
+    request.mode = host::kPlayback;
+    request.rate = rate;
+    return Call(kStart, request);
+}
+
+int32_t HostedPlayer::Cancel(int64_t frame, const host::FrameFormat& format) const {
+    return Call(kCancel, mClip.MakeRequest(frame, format));
+}
+
+int32_t HostedPlayer::Flush() const { return mImporter.entry(kFlush, mImporter.importer); }
+
+int32_t HostedPlayer::FindAlias(int64_t& frame, double rate) const {
+    host::AliasRecord record{};
+    record.importer = mImporter.importer;
+    record.time = frame * mClip.GetTicksPerFrame();
+    record.rate = rate;
+    const int32_t result = mImporter.entry(kAlias, &record);
+    frame = record.time / mClip.GetTicksPerFrame();
+    return result;
+}
+
+host::QPixReference HostedPlayer::WaitForPicture(int64_t frame, std::chrono::milliseconds time) const {
+    const host::FrameKey key{mClip.importerID, 0, static_cast<uint32_t>(frame), {}, {}};
+    return host::QPixReference(
+        host::FrameCache::Instance().WaitForFrame(key, {}, std::chrono::steady_clock::now() + time));
 }
 
 } // namespace test_support

@@ -2,7 +2,9 @@
 
 #include "host/HostApplication.h"
 #include "host/HostRecords.h"
+#include "host/QPix.h"
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -44,6 +46,14 @@ public:
         return importer.Call(selector, reinterpret_cast<void*>(index), &record);
     }
 
+    int64_t GetTicksPerFrame() const;
+    /// Of the pictures that need no conversion, at full size.
+    host::FrameFormat GetOwnFormat() const;
+    /// Asks for a picture. `format` must live as long as the request.
+    host::SourceVideoRecord MakeRequest(int64_t frame, const host::FrameFormat& format) const;
+    /// Selector 47. Null when no picture comes, with the result in `answer`.
+    host::QPixReference GetPicture(int64_t frame, const host::FrameFormat& format, int32_t* answer = nullptr) const;
+
     const HostedImporter& importer;
     const std::u16string path;
     const uint32_t importerID;
@@ -52,6 +62,37 @@ public:
 
 private:
     void ReleasePrivateData();
+};
+
+/// One that is open and described; otherwise the constructor throws.
+struct OpenClip : HostedClip {
+    OpenClip(const HostedImporter& importer, const std::string& path);
+};
+
+/// The asynchronous importer of a clip, and who waits for its pictures.
+class HostedPlayer {
+public:
+    explicit HostedPlayer(const HostedClip& clip);
+    ~HostedPlayer();
+    HostedPlayer(const HostedPlayer&) = delete;
+    HostedPlayer& operator=(const HostedPlayer&) = delete;
+
+    // Calls of the asynchronous entry; they answer its result. `format` is only read meanwhile.
+
+    int32_t Start(int64_t frame, const host::FrameFormat& format, double rate = 1) const;
+    int32_t Cancel(int64_t frame, const host::FrameFormat& format) const;
+    int32_t Flush() const;
+    /// `frame` becomes the one to show in its place.
+    int32_t FindAlias(int64_t& frame, double rate) const;
+
+    /// A picture that was started, in any format. Null when it does not come in time.
+    host::QPixReference WaitForPicture(int64_t frame, std::chrono::milliseconds time = std::chrono::seconds(20)) const;
+
+private:
+    int32_t Call(int32_t selector, host::SourceVideoRecord request) const;
+
+    const HostedClip& mClip;
+    host::AsyncImporterRecord mImporter{};
 };
 
 } // namespace test_support

@@ -135,6 +135,8 @@ public:
     static bool IsGPUFrameFormat(uint32_t pixelFormat);
     /// No picture is wanted in this format, but the compressed frame, or a record about it.
     static bool IsHandedThrough(uint32_t pixelFormat);
+    /// A packet of data is wanted that lies beside the picture.
+    static bool IsDataPacket(uint32_t pixelFormat);
     /** True when the stream has a hardware session that may serve the request; it is made on first need. A stream that
      *  gets none is decoded in software from then on. `caller` and its trace category are for traces. */
     static bool PrepareHardwareDecode(const host::SourceVideoRecord& record, DecoderStateMXF& state, const char* caller,

@@ -26,10 +26,6 @@ namespace {
 constexpr const char* kCategory = "AsyncZarquin";
 constexpr const char* kRequestCategory = "AsyncZarquinDecodeRequest";
 
-bool IsDataFormat(VmPixelFormat format) {
-    return format == "@ANC"_format || format == "@VBI"_format || format == "@DVM"_format;
-}
-
 std::shared_ptr<CustomPacketReader> SetupCaptioningReader(const std::shared_ptr<MediaFileDescriptor>& file) {
     ZEL_TRACE(kRequestCategory, 7, "Entering SetupCaptioningReader");
     try {
@@ -91,7 +87,7 @@ int32_t AsyncZarquin::Initiate(const host::SourceVideoRecord& record) {
 
     const auto [width, height, pixelFormat] = *record.formats;
     std::shared_ptr<CustomPacketReader> packetReader;
-    if (IsDataFormat(pixelFormat)) {
+    if (Zarquin::IsDataPacket(pixelFormat)) {
         packetReader = GetPacketReader(pixelFormat, file);
         if (!packetReader) return kRefused;
     }

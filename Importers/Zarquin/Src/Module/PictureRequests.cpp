@@ -61,6 +61,10 @@ bool Zarquin::IsHandedThrough(uint32_t pixelFormat) {
     return !QB::IsGPUAccelerationAvailable() || !IsGPUFrameFormat(pixelFormat);
 }
 
+bool Zarquin::IsDataPacket(uint32_t pixelFormat) {
+    return pixelFormat == "@ANC"_format || pixelFormat == "@VBI"_format || pixelFormat == "@DVM"_format;
+}
+
 bool Zarquin::PrepareHardwareDecode(const host::SourceVideoRecord& record, DecoderStateMXF& state, const char* caller,
                                     const char* category) {
     const bool isWanted = record.mode != host::kWithoutHardware && !IsHandedThrough(record.formats->pixelFormat);

@@ -40,7 +40,8 @@ host::QPixReference MakePlaceholder(int64_t frame, const host::FrameFormat& size
                                       clip.mPixelAspectNum, clip.mPixelAspectDen) != host::kNoError)
         return nullptr;
     constexpr int64_t kWhite = 255;
-    const auto blue = static_cast<uint32_t>(std::clamp<int64_t>(frame * kWhite / clip.mDuration, 0, kWhite));
+    const bool isLast = frame >= std::max<int64_t>(clip.mDuration - 1, 1);
+    const auto blue = static_cast<uint32_t>(isLast ? kWhite : std::max<int64_t>(frame, 0) * kWhite / clip.mDuration);
     const uint32_t color = 0xFF000000 | (kWhite - blue) << 16 | blue;
     const host::Picture& picture = host::GetPicture(made);
     SV_FillWithColor(picture.pixels.get(), picture.rowBytes, picture.bounds.GetWidth(), picture.bounds.GetHeight(),
@@ -146,6 +147,7 @@ int32_t Zarquin::OnGetSourceVideo(host::SourceVideoRecord& record) {
                        record);
     if (pixelFormat == "@NFO"_format || pixelFormat == "@MIX"_format)
         return Deliver(MakeClipRecord(pixelFormat, *state.mContainer), record);
+    if (IsDataPacket(pixelFormat)) return host::kFailed; // they come with playback
     if (state.mDecoderState && file->GetArriMxfFile()) return DecodeFrameArriRawMXF(record, state, frame);
 
     int32_t result = host::kNoError;

@@ -1,0 +1,291 @@
+#include "host/ResultCodes.h"
+#include "importer/support/HostedClip.h"
+#include "mxf/testing/MxfTestWriter.h"
+#include "support/FfmpegPictures.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+#include "zelcore/Trace.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <numeric>
+#include <random>
+#include <thread>
+
+using test_support::DecodedClip;
+using test_support::HostedImporter;
+using test_support::HostedPlayer;
+using test_support::OpenClip;
+using test_support::PictureCodes;
+
+namespace {
+
+/// Streams are wrapped with a frame index that knows the order of display.
+std::string WrapWhenBare(const std::string& path, const PictureCodes& size,
+                         const test_support::TemporaryFolder& folder) {
+    if (path.ends_with(".mxf")) return path;
+    const std::string wrapped = folder / "clip.mxf";
+    mxf_testing::ClipOptions options{.width = static_cast<uint32_t>(size.width),
+                                     .height = static_cast<uint32_t>(size.height)};
+    const mxf_testing::UniversalLabel kMain422Profile10("06.0e.2b.34.04.01.01.0d.04.01.02.02.01.42.20.01");
+    const bool isHEVC = path.ends_with(".hevc"); // 4:2:2 in 10 bits; the others are 4:2:0 in 8
+    if (isHEVC) options.pictureCoding = kMain422Profile10;
+    options.adjust = [isHEVC](mxf_testing::Metadata& metadata) {
+        metadata["CDCIEssenceDescriptor"]
+            .Put("ComponentDepth", isHEVC ? 10 : 8)
+            .Put("VerticalSubsampling", isHEVC ? 1 : 2);
+    };
+    mxf_testing::WriteOP1a(wrapped, mxf_testing::SplitElementaryStream(path), {}, options);
+    return wrapped;
+}
+
+// ---- Every picture, one now and many at a time
+
+enum class Order { shown, stored }; ///< the one that the clip's frame index knows
+
+struct Case {
+    const char* name;
+    const char* clip;
+    Order order = Order::shown;
+    int hiddenRows = 0; ///< at the top, which are stored and not shown
+};
+constexpr Case kCases[] = {
+    {"DNxHD", "dnxhd.mxf"},
+    {"DNxHR", "dnxhr-hq.mxf"},
+    {"OPAtom", "opatom-video.mxf"},
+    {"ProRes", "prores.mxf"},
+    {"AVCIntra", "avci100.mxf"},
+    {"JPEG2000", "jpeg2000.mxf"},
+    {"IMX", "imx50.mxf", Order::shown, 32},
+    {"DV25", "dv25.mxf"},
+    {"DV100", "dv100.mxf"},
+    {"MPEG2", "mpeg2-ntsc.mxf"},
+    {"MPEG2ClosedGroups", "mpeg2-closed.mxf"},
+    {"AVC", "h264-open.h264"},
+    {"AVCWithoutOrder", "h264-open.mxf", Order::stored},
+    {"HEVC", "hevc.hevc"},
+};
+class EveryPicture : public testing::TestWithParam<Case> {};
+
+/// Of a picture with chroma of half the width.
+PictureCodes CutTop(const PictureCodes& picture, int rows) {
+    if (rows == 0) return picture;
+    PictureCodes cut{picture.width, picture.height - rows, {}};
+    auto plane = picture.codes.begin();
+    for (const int width : {picture.width, picture.width / 2, picture.width / 2}) {
+        cut.codes.insert(cut.codes.end(), plane + width * rows, plane + width * picture.height);
+        plane += width * picture.height;
+    }
+    return cut;
+}
+
+void ExpectShows(const host::QPixReference& handle, const DecodedClip& decoded, int64_t frame, const Case& test) {
+    ASSERT_TRUE(handle) << frame;
+    const host::Picture& picture = host::GetPicture(handle.get());
+    const auto unit =
+        test.order == Order::stored ? frame : std::ranges::find(decoded.shown, frame) - decoded.shown.begin();
+    const test_support::DecodedUnit& expected = decoded.units.at(unit);
+    if (static_cast<char>(picture.pixelFormat) == 'd') // the host decodes DV itself
+        ASSERT_TRUE(std::equal(expected.bytes.begin(), expected.bytes.end(), picture.pixels.get())) << frame;
+    else
+        ASSERT_TRUE(test_support::GetCodes(picture) == CutTop(expected.picture, test.hiddenRows)) << frame;
+}
+
+TEST_P(EveryPicture, EqualsTheOneThatFfmpegDecodes) {
+    const Case& test = GetParam();
+    constexpr int64_t kMostFrames = 20;
+    const test_support::TemporaryFolder folder;
+    const std::string source = test_support::Clip(test.clip);
+    const DecodedClip decoded = test_support::DecodeWithFfmpeg(source, kMostFrames + 8);
+    const std::string path = WrapWhenBare(source, decoded.units[0].picture, folder);
+    const HostedImporter importer;
+
+    const OpenClip played(importer, path);
+    const host::FrameFormat format = played.GetOwnFormat();
+    std::vector<int64_t> frames(std::min<int64_t>(played.information->videoDuration, kMostFrames));
+    std::iota(frames.begin(), frames.end(), 0);
+    std::ranges::shuffle(frames, std::minstd_rand());
+    const HostedPlayer player(played);
+    for (const int64_t frame : frames) ASSERT_EQ(player.Start(frame, format), host::kNoError);
+    for (const int64_t frame : frames) ExpectShows(player.WaitForPicture(frame), decoded, frame, test);
+
+    const OpenClip shown(importer, path);
+    frames.resize(frames.size() / 2);
+    for (const int64_t frame : frames) ExpectShows(shown.GetPicture(frame, format), decoded, frame, test);
+}
+INSTANTIATE_TEST_SUITE_P(AsyncZarquin, EveryPicture, testing::ValuesIn(kCases),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+// ---- Who decodes a picture
+
+/// The first trace that tells what became of a request.
+class RequestTrace {
+public:
+    RequestTrace() {
+        zelcore::debug::SetTraceLevel("*", 8);
+        zelcore::debug::SetTraceSink([this](const char*, int, std::string_view text) {
+            constexpr std::string_view kKinds[] = {"InitiateIO(): ", "--FastScrub-- ", "GOP decode. ",
+                                                   "Decode request "};
+            const auto isKind = [&](std::string_view kind) { return text.starts_with(kind); };
+            if (mText.empty() && std::ranges::any_of(kKinds, isKind)) mText = text.substr(0, text.find('\r'));
+        });
+    }
+    ~RequestTrace() {
+        zelcore::debug::SetTraceSink({});
+        zelcore::debug::SetTraceLevel("*", 0);
+    }
+    /// When nobody traces any more.
+    const std::string& GetText() const { return mText; }
+
+private:
+    std::string mText;
+};
+
+TEST(AsyncZarquin, ChoosesWhoDecodesAPicture) {
+    struct Request {
+        const char* clip;
+        const char* format; ///< null: the clip's own
+        int64_t frame;
+        const char* trace;
+    };
+    constexpr Request kRequests[] = {
+        {"dnxhd.mxf", nullptr, 3, "InitiateIO(): 3"},
+        {"mpeg2-open.mxf", nullptr, 12, "--FastScrub-- Frame requested: 12"},
+        {"mpeg2-open.mxf", nullptr, 13, "GOP decode.  Frame requested: 13"},
+        {"mpeg2-open.mxf", "@M42", 13, "InitiateIO(): 13"},
+        {"h264-long.mxf", nullptr, 24, "--FastScrub-- Frame requested: 24"},
+        {"h264-long.mxf", nullptr, 25, "Decode request : 25 (new)"},
+        {"h264-long.mxf", "@NFO", 25, "InitiateIO(): 25"},
+        {"h264-open.mxf", nullptr, 12, "Decode request : 12 (new)"}, // interlaced
+    };
+    const HostedImporter importer;
+    for (const Request& test : kRequests) {
+        const OpenClip clip(importer, test_support::Clip(test.clip));
+        host::FrameFormat format = clip.GetOwnFormat();
+        if (test.format) std::memcpy(&format.pixelFormat, test.format, 4);
+        RequestTrace trace;
+        {
+            const HostedPlayer player(clip);
+            EXPECT_EQ(player.Start(test.frame, format), host::kNoError);
+            EXPECT_TRUE(player.WaitForPicture(test.frame)) << test.clip << ' ' << test.frame;
+        }
+        EXPECT_EQ(trace.GetText(), test.trace);
+    }
+}
+
+TEST(AsyncZarquin, ClipsThatBeginInAnOpenGroupShowTheirFirstWholePicture) {
+    const test_support::TemporaryFolder folder;
+    const std::string source = test_support::Clip("ntsc-non-drop.mxf");
+    const DecodedClip decoded = test_support::DecodeWithFfmpeg(source, 60);
+    {
+        std::ofstream stream(folder / "clip.m2v", std::ios::binary);
+        for (const auto& unit : decoded.units)
+            stream.write(reinterpret_cast<const char*>(unit.bytes.data()), std::ssize(unit.bytes));
+    }
+    auto units = mxf_testing::SplitElementaryStream(folder / "clip.m2v");
+    const auto secondGroup = std::find_if(units.begin() + 1, units.end(), [](const auto& unit) { return unit.isKey; });
+    const int itsKeyFrame = decoded.shown[secondGroup - units.begin()];
+    units.erase(units.begin(), secondGroup);
+    const mxf_testing::UniversalLabel kMainProfile("06.0e.2b.34.04.01.01.03.04.01.02.02.01.03.03.00");
+    mxf_testing::WriteOP1a(folder / "clip.mxf", units, {},
+                           {.pictureCoding = kMainProfile, .width = 320, .height = 240});
+
+    const HostedImporter importer;
+    const OpenClip played(importer, folder / "clip.mxf"), shown(importer, folder / "clip.mxf");
+    EXPECT_EQ(played.information->videoDuration, std::ssize(units) - 2);
+    const HostedPlayer player(played);
+    for (int64_t frame = 0; frame < played.information->videoDuration; ++frame) {
+        ASSERT_EQ(player.Start(frame, played.GetOwnFormat()), host::kNoError);
+        ExpectShows(player.WaitForPicture(frame), decoded, itsKeyFrame + frame, {});
+        ExpectShows(shown.GetPicture(frame, shown.GetOwnFormat()), decoded, itsKeyFrame + frame, {});
+    }
+}
+
+// ---- Data beside the pictures
+
+TEST(AsyncZarquin, DataPacketsComeFromTheTrackThatTheFormatMeans) {
+    const test_support::TemporaryFolder folder;
+    std::vector<mxf_testing::Bytes> anc;
+    for (uint8_t i = 0; i < 10; ++i) anc.push_back(mxf_testing::AncValue({{.line = 9, .words = {0x61, 0x01, 1, i}}}));
+    mxf_testing::WriteOP1a(folder / "clip.mxf", std::vector<mxf_testing::AccessUnit>(10, mxf_testing::Bytes(100)), {},
+                           {.anc = anc});
+    const HostedImporter importer;
+    const OpenClip clip(importer, folder / "clip.mxf");
+    const HostedPlayer player(clip);
+    const host::FrameFormat ancFormat{1920, 1080, MakePixelFormatName("@ANC")};
+    const host::FrameFormat vbiFormat{1920, 1080, MakePixelFormatName("@VBI")};
+    for (const int64_t frame : {7, 2}) {
+        EXPECT_EQ(player.Start(frame, vbiFormat), 2) << "there is no such track";
+        ASSERT_EQ(player.Start(frame, ancFormat), host::kNoError);
+        const auto record = player.WaitForPicture(frame);
+        ASSERT_TRUE(record);
+        const uint8_t* bytes = host::GetPicture(record.get()).pixels.get();
+        uint64_t size = 0;
+        std::memcpy(&size, bytes, sizeof(size));
+        EXPECT_EQ(mxf_testing::Bytes(bytes + sizeof(size), bytes + sizeof(size) + size), anc[frame]);
+    }
+}
+
+// ---- Scrubbing, and changes of mind
+
+TEST(AsyncZarquin, NamesAKeyFrameToShowWhileScrubbing) {
+    struct Alias {
+        const char* clip;
+        int64_t frame;
+        double rate;
+        int64_t shown; ///< -1: no other
+    };
+    constexpr Alias kAliases[] = {
+        {"mpeg2-open.mxf", 5, 1, 12},  {"mpeg2-open.mxf", 5, 0, 0},   {"mpeg2-open.mxf", 5, -1, -1},
+        {"mpeg2-open.mxf", 12, 1, 12}, {"mpeg2-open.mxf", 49, 1, -1}, {"h264-long.mxf", 30, 0, 24},
+        {"h264-open.mxf", 5, 1, -1},   {"dnxhd.mxf", 5, 1, -1},
+    };
+    const HostedImporter importer;
+    for (const Alias& test : kAliases) {
+        const OpenClip clip(importer, test_support::Clip(test.clip));
+        int64_t frame = test.frame;
+        EXPECT_EQ(HostedPlayer(clip).FindAlias(frame, test.rate), test.shown < 0 ? 1 : 0);
+        EXPECT_EQ(frame, test.shown < 0 ? test.frame : test.shown) << test.clip << ' ' << test.frame;
+    }
+}
+
+TEST(AsyncZarquinThreads, RequestsCancelsAndFlushesLeaveTheClipInOrder) {
+    const HostedImporter importer;
+    for (const char* name : {"ntsc-non-drop.mxf", "h264-open.mxf", "dv25.mxf"}) {
+        SCOPED_TRACE(name);
+        const OpenClip clip(importer, test_support::Clip(name)), untouched(importer, test_support::Clip(name));
+        const host::FrameFormat format = clip.GetOwnFormat();
+        constexpr int64_t kFrames = 24;
+        {
+            const HostedPlayer player(clip);
+            std::vector<std::jthread> hosts;
+            for (uint32_t seed = 1; seed <= 4; ++seed) {
+                hosts.emplace_back([&, seed] {
+                    std::minstd_rand random(seed);
+                    for (int i = 0; i < 60; ++i) {
+                        int64_t frame = random() % kFrames;
+                        EXPECT_EQ(player.Start(frame, format, random() % 2 ? 1 : -1), host::kNoError);
+                        if (random() % 2) player.Cancel(random() % kFrames, format);
+                        if (random() % 8 == 0) player.FindAlias(frame, 1);
+                        if (random() % 16 == 0) player.Flush();
+                        EXPECT_TRUE(random() % 16 != 0 || clip.GetPicture(frame, format));
+                    }
+                });
+            }
+        }
+        const HostedPlayer player(clip);
+        for (int64_t frame = 0; frame < kFrames; ++frame) {
+            ASSERT_EQ(player.Start(frame, format), host::kNoError);
+            const auto picture = player.WaitForPicture(frame), expected = untouched.GetPicture(frame, format);
+            ASSERT_TRUE(picture && expected) << frame;
+            const host::Picture &a = host::GetPicture(picture.get()), &b = host::GetPicture(expected.get());
+            ASSERT_EQ(a.byteSize, b.byteSize);
+            EXPECT_EQ(std::memcmp(a.pixels.get(), b.pixels.get(), a.byteSize), 0) << frame;
+        }
+    }
+}
+
+} // namespace
