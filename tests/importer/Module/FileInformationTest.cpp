@@ -245,12 +245,18 @@ TEST(FileInformation, AFileGrowsAndCompletes) {
         EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
         return clip.information->videoDuration;
     };
+    const auto expectSoundUpToTheEnd = [&] {
+        const int64_t last = clip.information->audioDuration - 1;
+        EXPECT_EQ(ReadSound(clip, last, 1)[0] * 32768, static_cast<int16_t>(last)) << "sample n of the writer is n";
+    };
     // The index follows each partition, and one of the pictures that it knows is only shown after the next one.
     EXPECT_EQ(describe(), 19);
     EXPECT_TRUE(clip.information->isGrowing);
     EXPECT_EQ(clip.information->audioDuration, 19 * 1920);
+    expectSoundUpToTheEnd();
     writer.Append(rest.subspan(25, 10));
     EXPECT_EQ(describe(), 29);
+    expectSoundUpToTheEnd();
     writer.Append(rest.subspan(35));
     writer.Finish();
 
@@ -260,6 +266,7 @@ TEST(FileInformation, AFileGrowsAndCompletes) {
     EXPECT_FALSE(clip.information->isGrowing);
     EXPECT_EQ(describe(), std::ssize(pictures));
     EXPECT_EQ(clip.information->audioDuration, std::ssize(pictures) * 1920);
+    expectSoundUpToTheEnd();
     database.RemoveEntry("host.GrowingFileInterval");
 }
 
