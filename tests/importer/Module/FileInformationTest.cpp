@@ -1,3 +1,5 @@
+#include "host/FrameCache.h"
+#include "host/QPix.h"
 #include "host/ResultCodes.h"
 #include "importer/Index/LongGOP.h"
 #include "importer/support/HostedClip.h"
@@ -6,6 +8,7 @@
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
+#include "zelmediatypes/Time.h"
 
 #include <gtest/gtest.h>
 
@@ -110,6 +113,28 @@ std::vector<float> ReadSound(const HostedClip& clip, int64_t start, uint32_t cou
     host::AudioRequestRecord record{start, count, channels.data(), clip.instance};
     EXPECT_EQ(clip.importer.Call(25, nullptr, &record), host::kNoError);
     return samples;
+}
+
+/// Selector 47: the bytes of a picture in the clip's own format. Always decoded anew.
+std::vector<uint8_t> GetPicture(const HostedClip& clip, int64_t frame) {
+    host::NativeFormatRecord native{};
+    EXPECT_EQ(clip.Ask(27, native), host::kNoError);
+    const host::FrameFormat format{static_cast<uint32_t>(clip.information->video.width),
+                                   static_cast<uint32_t>(clip.information->video.height), native.pixelFormat};
+    host::FrameCache::Instance().PurgeImporter(clip.importerID);
+    QPixHandle picture = nullptr;
+    host::SourceVideoRecord record{};
+    record.time =
+        zelmediatypes::kTicksPerSecond * clip.information->frameRateDen / clip.information->frameRateNum * frame;
+    record.formats = &format;
+    record.formatCount = 1;
+    record.frame = &picture;
+    record.colorCode = host::FrameColor::kAnyCode;
+    EXPECT_EQ(clip.Ask(47, record), host::kNoError);
+    const host::QPixReference reference(picture);
+    if (!reference) return {};
+    const host::Picture& pixels = host::GetPicture(picture);
+    return {pixels.pixels.get(), pixels.pixels.get() + pixels.byteSize};
 }
 
 std::string Read(const std::string& path) {
@@ -281,6 +306,8 @@ TEST(FileInformationThreads, AClipIsDescribedWhileItIsReadAndAskedAbout) {
         ASSERT_EQ(clip.Describe(), host::kNoError);
         const Facts facts = GetFacts(clip);
         const std::vector<float> sound = ReadSound(clip, 0, kCount);
+        const std::vector<uint8_t> picture = GetPicture(clip, 3);
+        ASSERT_FALSE(picture.empty());
 
         const auto describe = [&] {
             HostedClip other(importer, test_support::Clip(name));
@@ -290,6 +317,7 @@ TEST(FileInformationThreads, AClipIsDescribedWhileItIsReadAndAskedAbout) {
             other.instance = nullptr;
         };
         const auto listen = [&] { EXPECT_EQ(ReadSound(clip, 0, kCount), sound); };
+        const auto watch = [&] { EXPECT_EQ(GetPicture(clip, 3), picture); };
         const auto ask = [&] {
             host::NativeFormatRecord format{};
             EXPECT_EQ(clip.Ask(27, format), host::kNoError);
@@ -311,6 +339,7 @@ TEST(FileInformationThreads, AClipIsDescribedWhileItIsReadAndAskedAbout) {
         threads.push_back(repeat(describe));
         threads.push_back(repeat(describe));
         threads.push_back(repeat(listen));
+        threads.push_back(repeat(watch));
         threads.push_back(repeat(ask));
         threads.push_back(repeat(quiet));
         for (std::thread& thread : threads) thread.join();

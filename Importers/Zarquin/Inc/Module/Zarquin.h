@@ -216,6 +216,8 @@ protected:
         uint32_t mImporterID = 0;
     };
     PlaybackState GetPlaybackState() const;
+    /// The same with what a quiet took away. The decoder state is still empty for a clip that is not described.
+    PlaybackState WakePlayback();
     /// Before the instance opens another clip.
     void ForgetClip();
     /// Tells the host's file manager how many files the clip has.

@@ -95,6 +95,7 @@ int32_t MediaFileDescriptor::ReadMOGAudio(uint64_t editUnit, uint64_t offset, ui
 
     ZEL_PROFILE("Zarquin::ReadAudio", 6);
     ScopedLock lock(*mMutex, "ReadMOGAudio");
+    OpenFile(false);
     try {
         return ReadAudioTracks(*audio, editUnit, offset, count, buffer, samplesRead);
     } catch (const BaseException& exception) {

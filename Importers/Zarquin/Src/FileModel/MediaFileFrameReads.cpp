@@ -80,6 +80,7 @@ void WriteTimecode(uint8_t* header, const HSX::Timecode& time) {
 
 int32_t MediaFileDescriptor::GetFrameInfo(int64_t frame, uint64_t& size, uint64_t& offset) {
     ScopedLock lock(*mMutex, "GetFrameInfo");
+    OpenFile(false); // requests that run on when the clip is quieted come to their end
     size = offset = 0;
     try {
         TraceCheckpoint("FrameInfo", 1);
@@ -119,7 +120,7 @@ int32_t MediaFileDescriptor::GetFrameInfoAtPosition(const std::shared_ptr<Essenc
 
 int32_t MediaFileDescriptor::RawMediaRead(void* buffer, uint64_t size, int64_t offset) {
     ScopedLock lock(*mMutex, "RawMediaRead");
-    if (offset < 0) return host::kFailed;
+    if (offset < 0 || !OpenFile(false)) return host::kFailed;
     try {
         if (mHasExternalEssence) {
             const auto packet = size ? ReadEditUnit(GetVideoElementReader(), offset / size) : nullptr;

@@ -238,10 +238,9 @@ int32_t AsyncZarquin::OnAliasRequest(host::AliasRecord& record) {
 // ---- The selector that makes one
 
 int32_t Zarquin::OnCreateAsyncImporter(host::AsyncImporterRecord& record) {
-    if (!GetPlaybackState().mEssenceDescriptor) return host::kNotReady;
-    if (!EnsureDecoderState()) return host::kFailed;
-    EnsureDecodeQueues();
-    const PlaybackState state = GetPlaybackState();
+    const PlaybackState state = WakePlayback();
+    if (!state.mEssenceDescriptor) return host::kNotReady;
+    if (!state.mDecoderState) return host::kFailed;
     record.importer = static_cast<Importer::AsyncImporter*>(
         new AsyncZarquin(state.mDecoderState, state.mFrameDecodeQueue, state.mSerialDecodeQueue));
     record.entry = Importer::AsyncImporter::AsyncEntry;

@@ -95,4 +95,11 @@ void Zarquin::EnsureDecodeQueues() {
     if (!mSerialDecodeQueue) mSerialDecodeQueue = CreateSerialDecodeQueue();
 }
 
+Zarquin::PlaybackState Zarquin::WakePlayback() {
+    zelcore::threads::ScopedLock lock(mMutex, "WakePlayback"); // no quiet may come between
+    EnsureDecoderState();
+    EnsureDecodeQueues();
+    return GetPlaybackState();
+}
+
 } // namespace Zarquin

@@ -121,8 +121,7 @@ int32_t Deliver(host::QPixReference picture, const host::SourceVideoRecord& reco
 
 int32_t Zarquin::OnGetSourceVideo(host::SourceVideoRecord& record) {
     if (!record.formats || !record.frame) return host::kFailed;
-    EnsureDecoderState();
-    const PlaybackState state = GetPlaybackState();
+    const PlaybackState state = WakePlayback();
     const int64_t wantedFrame = record.time / state.mTicksPerFrame;
     const int64_t frame = ClampToClip(wantedFrame, *state.mContainer);
     const auto segment = state.mContainer->GetSegmentForPosition(frame);
