@@ -13,6 +13,9 @@
 
 #include <filesystem>
 #include <functional>
+#include <numeric>
+#include <random>
+#include <thread>
 
 using namespace Zarquin;
 using test_support::AddedDecompressor;
@@ -107,31 +110,60 @@ TEST(HWDecodeRequest, TheSessionGetsWhatItHasNotGotYet) {
     }
 }
 
+/// A bare stream in an MXF file that tells in which order its pictures are shown.
+struct WrappedStream {
+    WrappedStream(const char* name, const LongGOPClip::Description& description,
+                  const mxf_testing::UniversalLabel& coding)
+        : mDescription(description), mDecoded(test_support::DecodeWithFfmpeg(test_support::Clip(name), 100)) {
+        mxf_testing::WriteOP1a(mFolder / "clip.mxf", mxf_testing::SplitElementaryStream(test_support::Clip(name)), {},
+                               {.pictureCoding = coding});
+    }
+    HardwareClip Open() const { return {mFolder / "clip.mxf", mDescription, GetFrameCount()}; }
+    int64_t GetFrameCount() const { return std::ssize(mDecoded.units); }
+    void Expect(const HardwareClip& clip, int64_t frame) const {
+        const auto picture = clip.FindFrame(frame);
+        ASSERT_TRUE(picture) << frame;
+        const auto unit = std::ranges::find(mDecoded.shown, frame) - mDecoded.shown.begin();
+        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == mDecoded.units[unit].picture) << frame;
+    }
+
+    const test_support::TemporaryFolder mFolder;
+    const LongGOPClip::Description mDescription;
+    const test_support::DecodedClip mDecoded;
+};
+const LongGOPClip::Description kAvc{"avc "_codec, "yv17"_format, 320, 180},
+    kHevc{"hevc"_codec, "y210"_format, 640, 360};
+
 TEST(HWDecodeRequest, AStreamThatTheSessionRefusesIsDecodedInSoftware) {
-    const std::string path = test_support::Clip("avci100.mxf");
-    const auto units = test_support::DecodeWithFfmpeg(path, 3).units;
     struct Case {
         const char* what;
         Pakrill::CodecErrorType opened, sent, decoded;
     };
     constexpr Case kCases[] = {
         {"it does not open", 1, 0, 0}, {"it takes no frame", 0, 1, 0}, {"it fails at the frame", 0, 0, 1}};
+    const auto intraUnits = test_support::DecodeWithFfmpeg(test_support::Clip("avci100.mxf"), 3).units;
+    const WrappedStream predicted("h264-open.h264", kAvc, mxf_testing::coding::kAVCHigh);
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.what);
         const auto session = std::make_shared<NiceDecompressor>();
-        const AddedDecompressor added("avci"_codec, kVendor, [&] { return session; });
+        const AddedDecompressor intra("avci"_codec, kVendor, [&] { return session; });
+        const AddedDecompressor longGOP("avc "_codec, kVendor, [&] { return session; });
         ON_CALL(*session, Open).WillByDefault(testing::Return(test.opened));
         ON_CALL(*session, DecodeList).WillByDefault([&](auto callback, auto&, auto, auto, auto, auto& pictures, auto) {
             if (test.sent == Pakrill::kCodecNoError) callback(test.decoded, pictures.at(0));
             return test.sent;
         });
-        const HardwareClip clip(path, {"avci"_codec, "v211"_format, 1920, 1080}, 25);
-        EXPECT_EQ(clip.Decode(2), host::kNoError);
-        EXPECT_FALSE(clip.state->IsHardwareDecodeEnabled());
-        EXPECT_TRUE(clip.state->IsQPixMapEmpty());
-        const auto picture = clip.FindFrame(2);
+        const HardwareClip intraClip(test_support::Clip("avci100.mxf"), {"avci"_codec, "v211"_format, 1920, 1080}, 25);
+        const HardwareClip predictedClip = predicted.Open();
+        for (const HardwareClip* clip : {&intraClip, &predictedClip}) {
+            EXPECT_EQ(clip->Decode(2), host::kNoError);
+            EXPECT_FALSE(clip->state->IsHardwareDecodeEnabled());
+            EXPECT_TRUE(clip->state->IsQPixMapEmpty());
+        }
+        predicted.Expect(predictedClip, 2);
+        const auto picture = intraClip.FindFrame(2);
         ASSERT_TRUE(picture);
-        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == units[2].picture);
+        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == intraUnits[2].picture);
     }
 }
 
@@ -176,25 +208,58 @@ TEST(HWDecodeRequest, AFrameBehindTheEndOfTheFileFails) {
     EXPECT_EQ(clip.Decode(5), host::kOperationFailed);
 }
 
-TEST(HWDecodeRequest, EveryFrameOfASessionEqualsTheOneThatFfmpegDecodes) {
-    const std::string stream = test_support::Clip("hevc.hevc");
-    const auto decoded = test_support::DecodeWithFfmpeg(stream, 100);
-    const test_support::TemporaryFolder folder;
-    const std::string path = folder / "clip.mxf";
-    mxf_testing::WriteOP1a(path, mxf_testing::SplitElementaryStream(stream), {},
-                           {.pictureCoding = mxf_testing::coding::kHEVC});
-    auto& settings = zelcore::debug::DebugDatabase::Instance();
-    settings.SetEntry("Pakrill.SessionsInSoftware", "true");
-    const HardwareClip clip(path, {"hevc"_codec, "y210"_format, 640, 360}, 25);
-    for (int64_t frame = 0; frame < 25; ++frame) {
-        EXPECT_EQ(clip.Decode(frame), host::kNoError) << frame;
-        const auto picture = clip.FindFrame(frame);
-        ASSERT_TRUE(picture) << frame;
-        const auto unit = std::ranges::find(decoded.shown, frame) - decoded.shown.begin();
-        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == decoded.units[unit].picture) << frame;
+class HWDecodeRequestOfSession : public testing::Test {
+protected:
+    void SetUp() override { zelcore::debug::DebugDatabase::Instance().SetEntry("Pakrill.SessionsInSoftware", "true"); }
+    void TearDown() override { zelcore::debug::DebugDatabase::Instance().RemoveEntry("Pakrill.SessionsInSoftware"); }
+};
+
+TEST_F(HWDecodeRequestOfSession, EveryFrameEqualsTheOneThatFfmpegDecodes) {
+    const WrappedStream streams[] = {{"hevc.hevc", kHevc, mxf_testing::coding::kHEVC},
+                                     {"h264-open.h264", kAvc, mxf_testing::coding::kAVCHigh},
+                                     {"h264-closed.h264", kAvc, mxf_testing::coding::kAVCHigh}};
+    constexpr size_t kJumps = 12;
+    for (const WrappedStream& stream : streams) {
+        std::vector<int64_t> forwards(stream.GetFrameCount());
+        std::iota(forwards.begin(), forwards.end(), 0);
+        std::vector<int64_t> jumps = forwards;
+        std::ranges::shuffle(jumps, std::minstd_rand());
+        jumps.resize(kJumps);
+        for (const auto& frames : {forwards, jumps}) {
+            const HardwareClip clip = stream.Open();
+            for (const int64_t frame : frames) {
+                EXPECT_EQ(clip.Decode(frame), host::kNoError) << frame;
+                stream.Expect(clip, frame);
+            }
+            EXPECT_TRUE(clip.state->IsHardwareDecodeEnabled());
+        }
     }
-    EXPECT_TRUE(clip.state->IsHardwareDecodeEnabled());
-    settings.RemoveEntry("Pakrill.SessionsInSoftware");
+}
+
+using HWDecodeRequestThreads = HWDecodeRequestOfSession;
+TEST_F(HWDecodeRequestThreads, CancelledFramesLeaveNothingBehind) {
+    const WrappedStream stream("h264-closed.h264", kAvc, mxf_testing::coding::kAVCHigh);
+    const HardwareClip clip = stream.Open();
+    std::vector<std::jthread> hosts;
+    for (uint32_t seed = 1; seed <= 3; ++seed) {
+        hosts.emplace_back([&, seed] {
+            const auto queue = QB::CreateIdentifiedDecodeQueue(zelcore::threads::CreateCPUBoundExecutor(), 1, 1, false);
+            std::minstd_rand random(seed);
+            for (int i = 0; i < 30; ++i) {
+                const auto request = clip.MakeHWRequest(random() % 24);
+                queue->Queue(request);
+                if (random() % 2) request->CancelIO();
+                if (random() % 8 == 0) queue->CancelAll();
+            }
+            queue->WaitUntilIdle();
+        });
+    }
+    hosts.clear();
+    EXPECT_EQ(clip.Decode(5), host::kNoError);
+    stream.Expect(clip, 5);
+    const auto lock = clip.state->LockSession("test");
+    clip.state->DestroySession();
+    EXPECT_TRUE(clip.state->IsQPixMapEmpty());
 }
 
 } // namespace
