@@ -81,7 +81,7 @@ private:
     bool mHasOnlyKeyFrames = false;
 };
 
-/// No picture before this one refers to it.
+/// No picture that is shown before this key frame refers to it.
 bool IsFollowedByForwardPicture(IndexTable& index, int64_t position) {
     return index.FindSegment(position + 1) &&
            (index.GetIndexEntryForPosition(position + 1).flags() & (kForward | kBackward)) == kForward;
