@@ -164,6 +164,25 @@ TEST(GOPDecodeRequest, AFrameThatDoesNotComeIsReportedOnce) {
     }
 }
 
+TEST(GOPDecodeRequest, AFileThatHasJustBegunShowsBlack) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "growing.mxf";
+    mxf_testing::OP1aWriter writer(path);
+    writer.Append(std::vector<mxf_testing::AccessUnit>{mxf_testing::Bytes(20000)});
+    const LongGOPClip clip(path, {"mpg2"_codec, "yv17"_format, 64, 32}, 1);
+    host::HostReports::Instance().Clear();
+    const auto queue = MakeQueue();
+    queue->Queue(clip.MakeGOPRequest(0));
+    queue->WaitUntilIdle();
+    const auto picture = clip.FindFrame(0);
+    ASSERT_TRUE(picture);
+    const auto codes = test_support::GetCodes(host::GetPicture(picture.get())).codes;
+    constexpr size_t kLuma = 64 * 32;
+    EXPECT_EQ(std::ranges::count(std::span(codes).first(kLuma), 16), static_cast<ptrdiff_t>(kLuma));
+    EXPECT_EQ(std::ranges::count(std::span(codes).subspan(kLuma), 128), static_cast<ptrdiff_t>(codes.size() - kLuma));
+    EXPECT_TRUE(host::HostReports::Instance().GetFrameErrors().empty());
+}
+
 TEST(GOPDecodeRequestThreads, CancelledAndFlushedFramesLeaveNothingBehind) {
     constexpr int64_t kSome = 40;
     const LongGOPClip clip(test_support::Clip("mpeg2-closed.mxf"), {"mpg2"_codec, "yv17"_format, 1280, 720}, 150);
