@@ -1,5 +1,4 @@
 #include "host/FrameCache.h"
-#include "host/QPix.h"
 #include "host/ResultCodes.h"
 #include "importer/Index/LongGOP.h"
 #include "importer/support/HostedClip.h"
@@ -8,7 +7,6 @@
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
-#include "zelmediatypes/Time.h"
 
 #include <gtest/gtest.h>
 
@@ -115,25 +113,13 @@ std::vector<float> ReadSound(const HostedClip& clip, int64_t start, uint32_t cou
     return samples;
 }
 
-/// Selector 47: the bytes of a picture in the clip's own format. Always decoded anew.
+/// The bytes of a picture in the clip's own format, decoded anew.
 std::vector<uint8_t> GetPicture(const HostedClip& clip, int64_t frame) {
-    host::NativeFormatRecord native{};
-    EXPECT_EQ(clip.Ask(27, native), host::kNoError);
-    const host::FrameFormat format{static_cast<uint32_t>(clip.information->video.width),
-                                   static_cast<uint32_t>(clip.information->video.height), native.pixelFormat};
     host::FrameCache::Instance().PurgeImporter(clip.importerID);
-    QPixHandle picture = nullptr;
-    host::SourceVideoRecord record{};
-    record.time =
-        zelmediatypes::kTicksPerSecond * clip.information->frameRateDen / clip.information->frameRateNum * frame;
-    record.formats = &format;
-    record.formatCount = 1;
-    record.frame = &picture;
-    record.colorCode = host::FrameColor::kAnyCode;
-    EXPECT_EQ(clip.Ask(47, record), host::kNoError);
-    const host::QPixReference reference(picture);
-    if (!reference) return {};
-    const host::Picture& pixels = host::GetPicture(picture);
+    const host::FrameFormat format = clip.GetOwnFormat();
+    const auto picture = clip.GetPicture(frame, format);
+    if (!picture) return {};
+    const host::Picture& pixels = host::GetPicture(picture.get());
     return {pixels.pixels.get(), pixels.pixels.get() + pixels.byteSize};
 }
 

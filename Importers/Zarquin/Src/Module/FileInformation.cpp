@@ -12,6 +12,7 @@
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Guid.h"
+#include "zelcore/Strings.h"
 
 #include <algorithm>
 
@@ -73,7 +74,9 @@ int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformatio
     const int32_t result = description.Run();
     lock.Unlock(); // sound that is being read needs it
     description.PrepareAudioHandler();
-    if (result != host::kNoError) ZEL_TRACE("Zarquin", 5, "OnGetInfo8() cannot describe the clip: " << result);
+    if (result != host::kNoError)
+        ZEL_TRACE("Zarquin", 5,
+                  "OnGetInfo8() cannot describe " << zelcore::string::UTF16ToUTF8String(access.path) << ": " << result);
     return result;
 }
 

@@ -47,7 +47,7 @@ int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) 
     try {
         if (!mContainer->mSegments.empty() && !HoldsFile(*mContainer, path)) ForgetClip();
         if (!mContainer->Initialize(path)) {
-            ZEL_TRACE("Zarquin", 5, "OnOpenFile() cannot open the files of the clip");
+            ZEL_TRACE("Zarquin", 5, "OnOpenFile() cannot open " << zelcore::string::UTF16ToUTF8String(path));
             return host::kNoSegments;
         }
         ReportFileCount();
