@@ -41,8 +41,12 @@ int64_t ParseNumber(std::string_view text) {
 
 void Info(const Clip& clip, const Arguments& arguments) { PrintInformation(clip, arguments.Has("--json")); }
 
+/// Pictures that end in a file. The importer knows the colours of its clip better than the name of a format tells them.
+constexpr uint32_t kWrittenFormat = MakePixelFormatName("bgra");
+
 void Frame(const Clip& clip, const Arguments& arguments) {
-    const host::QPixReference frame = clip.GetFrame(ParseNumber(arguments.plain[1]), clip.GetFrameFormat());
+    const host::QPixReference frame =
+        clip.GetFrame(ParseNumber(arguments.plain[1]), clip.GetFrameFormat(kWrittenFormat));
     WritePNG(ToPlainPicture(frame.get()), arguments.plain[2]);
 }
 
@@ -73,7 +77,8 @@ uint32_t ParsePixelFormat(const std::string& text) {
 }
 
 void Play(const Clip& clip, const Arguments& arguments) {
-    const uint32_t pixelFormat = arguments.Has("--format") ? ParsePixelFormat(arguments.options.at("--format")) : 0;
+    uint32_t pixelFormat = arguments.Has("--raw") ? kWrittenFormat : 0;
+    if (arguments.Has("--format")) pixelFormat = ParsePixelFormat(arguments.options.at("--format"));
     const host::FrameFormat format = clip.GetFrameFormat(pixelFormat);
     const std::vector<int64_t> frames = ListFrames(clip, arguments);
     std::optional<OutputFile> raw;

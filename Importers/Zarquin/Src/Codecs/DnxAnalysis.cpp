@@ -150,6 +150,7 @@ void DNxEssenceDescriptor::TakeFrameHeader(const FrameHeader& header) {
     if (header.width != mVideoInfo.width) {
         ZEL_TRACE("Zarquin", 4, "DNxHD detection updated the frame width from " << int32_t{mVideoInfo.width});
         mVideoInfo.width = header.width;
+        UpdatePixelAspect();
     }
 }
 

@@ -24,6 +24,8 @@ constexpr int64_t kEarliestWindow = 6;
 /// How far the next I frame is looked for behind a segment.
 constexpr int64_t kIFrameWindow = 30;
 
+constexpr int64_t kKeyFrameOffsets = 256;
+
 constexpr uint32_t kShortestGOP = 15;
 constexpr int kMeasuredGOPs = 5;
 
@@ -139,7 +141,8 @@ int64_t IndexTable::GetKeyFrameForPosition(int64_t displayPosition, bool already
         place = std::min(place, GetDuration() - 1);
         const int64_t stored = place + GetIndexEntryForPosition(place).temporalOffset();
         const Entry entry = GetIndexEntryForPosition(stored);
-        const int64_t keyFrame = stored + entry.keyFrameOffset();
+        // The field has 8 bits and starts anew in longer groups. No key frame lies behind its pictures.
+        const int64_t keyFrame = stored + entry.keyFrameOffset() - (entry.keyFrameOffset() > 0 ? kKeyFrameOffsets : 0);
 
         if (mHasIndexThatMOGCannotRead && stored == place && place > 0 && entry.flags() == kFirstIFrameFlags) {
             if (alreadyStepped) return stored;
