@@ -111,6 +111,22 @@ TEST_F(Zelhost, WritesPicturesAndSoundThatOthersRead) {
     }
 }
 
+/// Key frames come in the format asked for, the others in the clip's own: all must have the colours that ffmpeg shows.
+TEST_F(Zelhost, PlaysStandardDefinitionInItsColors) {
+    const std::string clip = test_support::Clip("ntsc-non-drop.mxf");
+    const std::string played = RunShell(test_support::BuildFolder() + "/zelhost play --raw - " + clip).output;
+    const std::string expected = RunShell("ffmpeg -v error -i " + clip + " -f rawvideo -pix_fmt bgra -").output;
+    ASSERT_EQ(played.size(), expected.size());
+    constexpr size_t kFrameSize = 320 * 240 * 4;
+    constexpr double kOtherInterpolation = 3; // of chroma; the matrix of high definition differs by 7
+    for (size_t start = 0; start < played.size(); start += kFrameSize) {
+        double difference = 0;
+        for (size_t i = start; i < start + kFrameSize; ++i)
+            difference += std::abs(uint8_t(played[i]) - uint8_t(expected[i]));
+        EXPECT_LT(difference / kFrameSize, kOtherInterpolation) << "frame " << start / kFrameSize;
+    }
+}
+
 TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
     EXPECT_EQ(Run("files {}/clip").output, (mFolder / "clip") + "\n" + (mFolder / "clip.xmp") + "\n");
     EXPECT_EQ(Run("captions {}/clip").output, "10  708  96 69\n20  708  96 69\n");
