@@ -1,6 +1,7 @@
 #include "host/HostApplication.h"
 
 #include "host/HostSuites.h"
+#include "zelcore/ThreadPool.h"
 
 #include <dlfcn.h>
 
@@ -48,7 +49,10 @@ HostApplication::HostApplication(const std::string& pluginPath)
     throw std::runtime_error(pluginPath + " is no importer: it has no xImportEntry");
 }
 
-HostApplication::~HostApplication() { dlclose(mLibrary); }
+HostApplication::~HostApplication() {
+    zelcore::threads::ThreadPool::WaitUntilAllRest();
+    dlclose(mLibrary);
+}
 
 int32_t HostApplication::Call(int32_t selector, void* parameter1, void* parameter2) const {
     return mEntry(selector, GetStandardParameters(), parameter1, parameter2);

@@ -17,14 +17,21 @@ public:
     void Post(std::function<void()> job);
     uint32_t GetThreadCount() const { return mThreadCount; }
 
+    /** Returns when no pool of the process has a job any more. A library whose jobs they ran may be unloaded then, not
+     *  when the last job has told its outcome: its thread still runs the job's last lines. Not for use inside jobs. */
+    static void WaitUntilAllRest();
+
 private:
     ~ThreadPool() = delete;
     void RunJobs();
+    void WaitForJobs();
 
     const uint32_t mThreadCount;
-    std::mutex mMutex;
+    std::mutex mMutex; // guards all below
     std::condition_variable mPosted;
+    std::condition_variable mRests;
     std::deque<std::function<void()>> mJobs;
+    uint32_t mBusyThreads = 0;
 };
 
 /// Runs a job; an exception that leaves it is logged.

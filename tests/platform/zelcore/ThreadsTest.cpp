@@ -1,5 +1,6 @@
 #include "zelcore/Threads.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ThreadPool.h"
 
 #include <gtest/gtest.h>
 
@@ -175,4 +176,20 @@ TEST(ExecutorThreads, AcceptedJobsRunWhateverIsStoppedOrThrown) {
     Gate last;
     CreateSubExecutor(CreateCPUBoundExecutor(), 1)->AsyncCall([&] { last.Open(); });
     EXPECT_TRUE(last.PassThroughUntil(Soon(10s)));
+}
+
+TEST(ExecutorThreads, AllRestWhenTheLastJobHasReturned) {
+    const auto computing = CreateCPUBoundExecutor(), reading = CreateIOBoundExecutor();
+    std::atomic<bool> hasReturned = false;
+    computing->AsyncCall([&] {
+        reading->AsyncCall([&] {
+            std::this_thread::sleep_for(20ms);
+            computing->AsyncCall([&] {
+                std::this_thread::sleep_for(20ms);
+                hasReturned = true;
+            });
+        });
+    });
+    ThreadPool::WaitUntilAllRest();
+    EXPECT_TRUE(hasReturned);
 }
