@@ -178,6 +178,15 @@ TEST(GOPDecoderManager, PlayingForwardsReadsAndDecodesEachPictureOnce) {
     EXPECT_EQ(counts.framesStashed, kFrames);
 }
 
+TEST(GOPDecoderManager, SteppingForwardsReadsAndDecodesEachPictureOnce) {
+    const SmallClip small;
+    const auto clip = small.Open();
+    const TraceCounts counts;
+    for (int64_t frame = 0; frame < kFrames; ++frame) EXPECT_TRUE(clip->FetchFrame(frame));
+    EXPECT_EQ(counts.unitsRead, kFrames);
+    EXPECT_EQ(counts.framesStashed, kFrames);
+}
+
 TEST(GOPDecoderManager, FramesArriveInTheColoursThatEachRequestNames) {
     const SmallClip small;
     const auto clip = small.Open();

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <fstream>
 #include <set>
+#include <thread>
 
 using namespace Zarquin;
 using test_support::LongGOPClip;
@@ -101,7 +102,7 @@ TEST(GOPDecoder, DecodesWhatIsAskedForAndTheRestForLater) {
     };
     const Case kCases[] = {
         {"the whole group", false, false, 2, kNone, kAll},
-        {"somebody waits", true, false, 2, kNone, {0, 2, 4}},
+        {"somebody waits", true, false, 2, kNone, kAll},
         {"others were cancelled", false, false, 2, 7, {0, 2, 4}},
         {"a key frame alone", false, true, 0, kNone, {0}},
         {"a frame alone, with what it refers to", false, true, 3, kNone, {0, 2, 3, 4}},
@@ -131,6 +132,44 @@ TEST(GOPDecoder, DecodesWhatIsAskedForAndTheRestForLater) {
         }
         EXPECT_EQ(cached, test.cached);
     }
+}
+
+TEST(GOPDecoder, TheRestOfAGroupGivesWayToOneThatSomebodyWaitsFor) {
+    const test_support::TemporaryFolder folder;
+    const LongGOPClip clip(Wrap(folder, "h264-closed.h264"), kDescription, 2 * kGroup);
+    TestDecoder decoder(clip, 2, true);
+    GOPDecoder::GateSlot gate;
+    EXPECT_TRUE(decoder.Ask(2, kSize, &gate));
+    EXPECT_TRUE(decoder.ReadGOP());
+    host::QPixReference other;
+    std::jthread waiting;
+    {
+        const zelcore::threads::ScopedLock fileIsBusy(*clip.file->mMutex);
+        waiting = std::jthread([&] { other = clip.FetchFrame(kGroup); });
+        while (!clip.file->GetGOPDecoderManager().HasWaiter()) std::this_thread::yield();
+        EXPECT_TRUE(decoder.DecodeGOP());
+    }
+    waiting.join();
+    EXPECT_TRUE(other);
+    EXPECT_TRUE(decoder.IsFrameCached(2, kSize));
+    EXPECT_FALSE(decoder.IsFrameCached(1, kSize)) << "the next one that is stored";
+}
+
+TEST(GOPDecoder, NothingIsDecodedForAClosedFile) {
+    const test_support::TemporaryFolder folder;
+    const LongGOPClip clip(Wrap(folder, "h264-closed.h264"), kDescription, kGroup);
+    TestDecoder decoder(clip, 0);
+    EXPECT_TRUE(decoder.Ask(0));
+    EXPECT_TRUE(decoder.ReadGOP());
+    zelcore::debug::SetTraceLevel("GOPDecoder", 7);
+    zelcore::debug::SetTraceSink([&](const char*, int, std::string_view text) {
+        if (text.find("Stashing frame") != text.npos) decoder.GiveUp();
+    });
+    decoder.DecodeGOP();
+    zelcore::debug::SetTraceSink({});
+    zelcore::debug::SetTraceLevel("GOPDecoder", 0);
+    EXPECT_TRUE(decoder.IsFrameCached(0, kSize));
+    EXPECT_FALSE(decoder.IsFrameCached(4, kSize)) << "the next one that is stored";
 }
 
 TEST(GOPDecoder, EachSizeThatIsAskedForArrives) {

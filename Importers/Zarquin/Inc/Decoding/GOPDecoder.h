@@ -42,7 +42,8 @@ public:
     };
     using GateSlot = std::shared_ptr<zelcore::threads::Gate>;
 
-    /// `synchronousOrigin`: made for a caller that waits for its frame.
+    /// `synchronousOrigin`: made for a caller that waits for its frame. What is left of the group after that is given
+    /// up as soon as somebody waits for another one of the file.
     GOPDecoder(std::shared_ptr<EssenceDescriptor> essence, std::shared_ptr<MediaFileDescriptor> file,
                Importer::HostFrames hostFrames, bool synchronousOrigin);
     virtual ~GOPDecoder();

@@ -48,6 +48,8 @@ public:
 
     /// Starts reads and decodes as far as the limits allow. Groups call it when a phase of theirs ends.
     void ServiceQueue();
+    /// Somebody waits for a frame of the file.
+    bool HasWaiter();
 
 private:
     using Decoder = std::shared_ptr<GOPDecoder>;

@@ -2,6 +2,7 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecodeStatistics.h"
 #include "Decoding/GOPDecoder.h"
+#include "Decoding/GOPDecoderManager.h"
 #include "Decoding/GOPFrameTransfer.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "zelcore/Debug.h"
@@ -127,9 +128,12 @@ void GOPDecoder::DecodePictures() {
 }
 
 bool GOPDecoder::IsRestUnwanted() {
+    // Who steps through a clip waits for one frame after the other, and finds the next ones in the cache. Who jumps
+    // about in it should not be held up by groups that were left.
+    const bool givesWay = mSynchronousOrigin && mMediaFileDescriptor->GetGOPDecoderManager().HasWaiter();
     const ScopedLock lock(mMutex, "DecodeGOP checking mInFlightFrames");
     if (!mOfficialFrameRequests.empty()) return false;
-    const bool isForLater = !mSynchronousOrigin && mCanceledCount == 0 &&
+    const bool isForLater = !mIsClosed && !givesWay && mCanceledCount == 0 &&
                             zelcore::debug::DebugDatabase::Instance().GetFlag("GOPDecoderManager.DecodeFullGOP", true);
     if (isForLater) return false;
     if (mCanceledCount > 0)

@@ -152,6 +152,10 @@ void GOPDecoderManager::ServiceQueue() {
         Start(ReadPhase(), mQueued, mReading);
 }
 
+bool GOPDecoderManager::HasWaiter() {
+    return std::ranges::any_of(CollectDecoders(), [](const Decoder& decoder) { return decoder->HasWaiter(); });
+}
+
 void GOPDecoderManager::CancelFrame(int64_t frame, FrameSize size) {
     for (const Decoder& decoder : CollectDecoders()) decoder->CancelFrameInGOP(frame, size);
 }
