@@ -1,5 +1,6 @@
 #include "Decoding/HWDecodeRequest.h"
 
+#include "host/HostReports.h"
 #include "host/ResultCodes.h"
 #include "importer/Index/LongGOP.h"
 #include "importer/support/LongGOPClip.h"
@@ -143,6 +144,7 @@ TEST(HWDecodeRequest, AStreamThatTheSessionRefusesIsDecodedInSoftware) {
         {"it does not open", 1, 0, 0}, {"it takes no frame", 0, 1, 0}, {"it fails at the frame", 0, 0, 1}};
     const auto intraUnits = test_support::DecodeWithFfmpeg(test_support::Clip("avci100.mxf"), 3).units;
     const WrappedStream predicted("h264-open.h264", kAvc, mxf_testing::coding::kAVCHigh);
+    host::HostReports::Instance().Clear();
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.what);
         const auto session = std::make_shared<NiceDecompressor>();
@@ -165,6 +167,30 @@ TEST(HWDecodeRequest, AStreamThatTheSessionRefusesIsDecodedInSoftware) {
         ASSERT_TRUE(picture);
         EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == intraUnits[2].picture);
     }
+    EXPECT_TRUE(host::HostReports::Instance().GetFrameErrors().empty());
+}
+
+TEST(HWDecodeRequest, TheHostHearsOfFramesThatTheSessionLosesLater) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    mxf_testing::WriteOP1a(path, MakePictures("IBBPBBP"));
+    const auto session = std::make_shared<NiceDecompressor>();
+    const AddedDecompressor added("avc "_codec, kVendor, [&] { return session; });
+    std::vector<std::function<void()>> atWork;
+    ON_CALL(*session, DecodeList).WillByDefault([&](auto callback, auto&, auto, auto, auto, auto& pictures, auto) {
+        const std::shared_ptr<QPix*> picture(host::RetainQPix(pictures.at(0)), host::DisposeQPix);
+        atWork.push_back([=] { callback(Pakrill::kCodecFailed, picture.get()); });
+        return Pakrill::kCodecNoError;
+    });
+    const HardwareClip clip(path, {"avc "_codec, "nv12"_format, 64, 32}, 7);
+    host::HostReports::Instance().Clear();
+    // Stored as 0 3 1 2 6 4 5. 3 and 6 are on their way because others refer to them; nobody asks for 6.
+    for (const int64_t frame : {1, 4, 3}) EXPECT_EQ(clip.MakeHWRequest(frame)->DoCPUProcessing(), host::kNoError);
+    for (const auto& finish : atWork) finish();
+    std::vector<int64_t> reported;
+    for (const auto& error : host::HostReports::Instance().GetFrameErrors())
+        reported.push_back(error.ticks / clip.kTicksPerFrame);
+    EXPECT_EQ(reported, (std::vector<int64_t>{3, 1, 4}));
 }
 
 TEST(HWDecodeRequest, AFrameInProgressIsNotSentAgainAndMayBeCancelled) {

@@ -95,6 +95,8 @@ public:
     /// Takes over the caller's reference to a picture that the session is about to fill. Null is ignored.
     void SetQPixMap(int64_t frame, QPixHandle picture);
     bool IsFrameAlreadyInProgress(int64_t frame, zelcore::geom::ExtentT<int32_t> size) const;
+    /// When this frame fails, the host hears of it. Without effect unless the frame is in progress.
+    void ReportFailureOf(int64_t frame, zelcore::geom::ExtentT<int32_t> size);
     /// Forgets a frame that nobody wants any more.
     void EraseFrameFromQPixMap(int64_t frame, zelcore::geom::ExtentT<int32_t> size);
     bool IsQPixMapEmpty() const;
@@ -107,7 +109,11 @@ public:
                             const VmSDKGuid& colorSpace);
 
 private:
-    using QPixMap = std::unordered_map<QPixHandle, int64_t>; ///< picture -> frame
+    struct FrameInProgress {
+        int64_t mFrame;
+        bool mIsReported = false; ///< when it fails
+    };
+    using QPixMap = std::unordered_map<QPixHandle, FrameInProgress>;
 
     explicit DecoderStateMXF(std::shared_ptr<Pakrill::DecoderState> decoderState);
 
@@ -115,6 +121,7 @@ private:
     bool IsPassedThrough() const;
     /// The stream's parameter sets; when the camera wrote a wrong range into them, it is corrected for all.
     static std::vector<uint8_t> TakeParameterSets(EssenceDescriptor& essence);
+    /// Hold mQPixMapMutex.
     QPixMap::const_iterator FindInProgress(int64_t frame, zelcore::geom::ExtentT<int32_t> size) const;
 
     zelcore::threads::RecursiveMutex mSessionMutex{"DecoderStateMXF::mSessionMutex"};

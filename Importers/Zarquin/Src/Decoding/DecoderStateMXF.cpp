@@ -13,6 +13,7 @@
 #include "zelcore/Profiler.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace Zarquin {
 
@@ -194,12 +195,12 @@ bool DecoderStateMXF::IsSessionSizeDifferent(uint32_t width, uint32_t height) co
 void DecoderStateMXF::SetQPixMap(int64_t frame, QPixHandle picture) {
     if (!picture) return;
     ScopedLock lock(mQPixMapMutex, "Zarquin::DecoderStateMXF::SetQPixMap");
-    mQPixMap[picture] = frame;
+    mQPixMap[picture] = {frame};
 }
 
 DecoderStateMXF::QPixMap::const_iterator DecoderStateMXF::FindInProgress(int64_t frame, ExtentT<int32_t> size) const {
     return std::ranges::find_if(mQPixMap, [&](const auto& entry) {
-        if (entry.second != frame) return false;
+        if (entry.second.mFrame != frame) return false;
         const zelmediatypes::Rect& bounds = host::GetPicture(entry.first).bounds;
         return ExtentT<int32_t>{bounds.GetWidth(), bounds.GetHeight()} == size;
     });
@@ -208,6 +209,12 @@ DecoderStateMXF::QPixMap::const_iterator DecoderStateMXF::FindInProgress(int64_t
 bool DecoderStateMXF::IsFrameAlreadyInProgress(int64_t frame, ExtentT<int32_t> size) const {
     ScopedLock lock(mQPixMapMutex, "Zarquin::DecoderStateMXF::IsFrameAlreadyInProgress");
     return FindInProgress(frame, size) != mQPixMap.end();
+}
+
+void DecoderStateMXF::ReportFailureOf(int64_t frame, ExtentT<int32_t> size) {
+    ScopedLock lock(mQPixMapMutex, "Zarquin::DecoderStateMXF::ReportFailureOf");
+    const auto found = FindInProgress(frame, size);
+    if (found != mQPixMap.end()) mQPixMap[found->first].mIsReported = true;
 }
 
 void DecoderStateMXF::EraseFrameFromQPixMap(int64_t frame, ExtentT<int32_t> size) {
@@ -235,22 +242,28 @@ void DecoderStateMXF::FrameReadyCallback(Pakrill::CodecErrorType error, QPixHand
     ZEL_TRACE("DecoderStateMXF", 7, "Ellapsed time in Decoding : " << milliseconds);
 
     host::QPixReference finished; // null when nobody wants the frame any more
+    std::optional<int64_t> lost;
+    const Importer::HostFrames frames(GetImporterID(), settings, colorSpace, cacheValue);
     ScopedLock lock(mQPixMapMutex, "Zarquin::DecoderStateMXF::FrameReadyCallback");
     const auto entry = mQPixMap.find(picture);
     if (entry != mQPixMap.end()) finished.reset(picture);
     if (error != Pakrill::kCodecNoError) {
         ZEL_TRACE("DecoderStateMXF", 9, "Frame Ready Callback - Decoder Error");
         DisableHardwareDecode();
+        if (finished && entry->second.mIsReported) lost = entry->second.mFrame;
     } else if (finished) {
         const auto essence = GetEssenceDescriptor();
         if (!essence || !essence->IsColorManaged())
             Pakrill::ConvertFrameToRec709(picture, mDecoderState->GetParameters().mHDRConversion);
-        ZEL_TRACE("DecoderStateMXF", 9, "FrameReadyCallback() : Caching Frame Number " << entry->second);
-        Importer::HostFrames(GetImporterID(), settings, colorSpace, cacheValue).Add(picture, entry->second);
+        ZEL_TRACE("DecoderStateMXF", 9, "FrameReadyCallback() : Caching Frame Number " << entry->second.mFrame);
+        frames.Add(picture, entry->second.mFrame);
     }
     if (finished) mQPixMap.erase(entry);
     const bool isDrained = mQPixMap.empty();
     lock.Unlock();
+    if (lost)
+        frames.ReportError(mTicksPerFrame * *lost,
+                           {mSessionWidth, mSessionHeight, mDecoderState->GetParameters().mOutputPixelFormat});
     if (!isDrained) return;
     ZEL_TRACE("DecoderStateMXF", 9, "Opened Gate -- SYNC");
     mGate.Open();

@@ -112,6 +112,8 @@ std::vector<host::QPixReference> HWDecodeRequest::MakePictures() {
         pictures.emplace_back(host::RetainQPix(picture));
         mDecoderState->SetQPixMap(frame, picture);
     }
+    // Who waits for the frame gets it from the software then.
+    if (!mSynchronous) mDecoderState->ReportFailureOf(mFrame, GetSize());
     return pictures;
 }
 

@@ -31,6 +31,8 @@ constexpr const char* kTraceCategory = "HWDecodeRequest";
 int32_t HWDecodeRequest::ReadCompressedBuffer() {
     ZEL_PROFILE("HWDecodeRequest::ReadCompressedBuffer", 6);
     const zelcore::threads::ScopedLock lock(*mFile->mMutex, "Zarquin::HWDecodeRequest::ReadCompressedBuffer");
+    // First, since the frame may fail at any moment.
+    if (!mSynchronous) mDecoderState->ReportFailureOf(mFrame, GetSize());
     if (!mSynchronous && mDecoderState->IsFrameAlreadyInProgress(mFrame, GetSize())) {
         ZEL_TRACE(kTraceCategory, 7, "Frame " << mFrame << " already in flight");
         return host::kNoError;
