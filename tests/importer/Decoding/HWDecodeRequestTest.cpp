@@ -220,6 +220,16 @@ TEST(HWDecodeRequest, AFrameInProgressIsNotSentAgainAndMayBeCancelled) {
     EXPECT_TRUE(clip.state->IsQPixMapEmpty());
 }
 
+TEST(HWDecodeRequest, AFrameForWhichThereIsNoPictureFails) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    mxf_testing::WriteOP1a(path, MakePictures("IPPP"));
+    const auto session = std::make_shared<NiceDecompressor>();
+    const AddedDecompressor added("avc "_codec, kVendor, [&] { return session; });
+    const HardwareClip clip(path, {"avc "_codec, "????"_format, 64, 32}, 4);
+    EXPECT_EQ(clip.MakeHWRequest(1)->DoCPUProcessing(), host::kOperationFailed);
+}
+
 TEST(HWDecodeRequest, AFrameBehindTheEndOfTheFileFails) {
     const test_support::TemporaryFolder folder;
     const std::string path = folder / "clip.mxf";

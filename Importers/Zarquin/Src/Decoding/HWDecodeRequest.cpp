@@ -79,6 +79,7 @@ int HWDecodeRequest::DoCPUProcessing() {
 
 bool HWDecodeRequest::SendToSession() {
     const std::vector<host::QPixReference> pictures = MakePictures();
+    if (!pictures.back()) return false; // the session would decode the frame for nobody
     mDecoderState->GetGate().Close();
     mDecoderState->GetDecodeTimer().Restart();
     const auto decompressor = mDecoderState->GetDecompressor();
