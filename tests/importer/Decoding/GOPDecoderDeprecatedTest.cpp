@@ -26,8 +26,8 @@ const LongGOPClip::Description kDescription{"mpg2"_codec, "yv17"_format, kWidth,
 
 class TestDecoder : public GOPDecoderDeprecated {
 public:
-    explicit TestDecoder(const LongGOPClip& clip, bool isSynchronous = false)
-        : GOPDecoderDeprecated(clip.essence, clip.file, {kWidth, kHeight},
+    explicit TestDecoder(const LongGOPClip& clip, bool isSynchronous = false, FrameSize size = {kWidth, kHeight})
+        : GOPDecoderDeprecated(clip.essence, clip.file, size,
                                Importer::HostFrames(clip.state->GetImporterID(), nullptr, {}), isSynchronous) {}
 };
 
@@ -57,8 +57,9 @@ TEST(GOPDecoderDeprecated, ReadsTheGroupThatAFrameNeeds) {
         const LongGOPClip clip(path, kDescription, kFrames);
         TestDecoder decoder(clip);
         ASSERT_EQ(decoder.ReadGOP(test.frame, true), host::kNoError);
-        const auto& inFlight = clip.file->mOutstandingFrameRequests;
-        EXPECT_EQ(std::vector<int64_t>(inFlight.begin(), inFlight.end()), test.read);
+        std::vector<int64_t> read;
+        for (const FrameInFlight& frame : clip.file->mOutstandingFrameRequests) read.push_back(frame.mFrame);
+        EXPECT_EQ(read, test.read);
     }
 }
 
@@ -68,7 +69,7 @@ TEST(GOPDecoderDeprecated, AGroupIsReadOnceHoweverManyAskForIt) {
     EXPECT_EQ(first.ReadGOP(5, true), host::kNoError);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(second.ReadGOP(7, true), host::kFrameInFlight);
     ASSERT_EQ(clip.file->mGOPFrameGates.size(), 1u);
-    const auto gate = clip.file->mGOPFrameGates.at(7);
+    const auto gate = clip.file->mGOPFrameGates.at({7, kWidth, kHeight});
 
     // The second request relies on the first one, which nobody can stop any more.
     first.CancelFrameInGOP(5);
@@ -77,6 +78,17 @@ TEST(GOPDecoderDeprecated, AGroupIsReadOnceHoweverManyAskForIt) {
     EXPECT_TRUE(clip.FindFrame(7));
     EXPECT_TRUE(clip.IsIdle());
     EXPECT_EQ(TestDecoder(clip).ReadGOP(7, true), host::kNothingToDo);
+}
+
+TEST(GOPDecoderDeprecated, AFrameArrivesAtEachSizeThatIsAskedFor) {
+    const LongGOPClip clip(test_support::Clip("mpeg2-closed.mxf"), kDescription, kFrames);
+    constexpr GOPDecoder::FrameSize kSizes[] = {{kWidth, kHeight}, {kWidth / 2, kHeight / 2}};
+    TestDecoder whole(clip, false, kSizes[0]), half(clip, false, kSizes[1]);
+    for (TestDecoder* decoder : {&whole, &half}) EXPECT_EQ(decoder->ReadGOP(5, true), host::kNoError);
+    for (TestDecoder* decoder : {&whole, &half}) EXPECT_EQ(decoder->DecodeGOP(), host::kNoError);
+    for (const auto [width, height] : kSizes)
+        EXPECT_TRUE(clip.GetHostFrames().Find(7, {width, height, kDescription.pixelFormat})) << width;
+    EXPECT_TRUE(clip.IsIdle());
 }
 
 /// Makes a copy of a clip of which a picture is lost.

@@ -17,8 +17,8 @@ constexpr int64_t kFrame = 5;
 const LongGOPClip::Description kDescription{"mpg2"_codec, "yv17"_format, 1280, 720};
 
 struct OtherDecoder : GOPDecoderDeprecated {
-    OtherDecoder(const LongGOPClip& clip, FrameSize size)
-        : GOPDecoderDeprecated(clip.essence, clip.file, size,
+    explicit OtherDecoder(const LongGOPClip& clip)
+        : GOPDecoderDeprecated(clip.essence, clip.file, clip.GetSize(),
                                Importer::HostFrames(clip.state->GetImporterID(), nullptr, {}), false) {}
 };
 
@@ -35,18 +35,16 @@ void WaitForSomebodyAtAGate(const LongGOPClip& clip) {
 TEST(MediaFileGOPFramesThreads, WhoWaitsGetsTheFrameWhateverBecomesOfTheOtherDecoder) {
     struct Case {
         const char* what;
-        uint32_t width, height;
         bool isDecoded;
     };
     constexpr Case kCases[] = {
-        {"it brings the frame", 1280, 720, true},
-        {"it brings another size", 640, 360, true},
-        {"it is given up", 1280, 720, false},
+        {"it brings the frame", true},
+        {"it is given up", false},
     };
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.what);
         const LongGOPClip clip(test_support::Clip("mpeg2-closed.mxf"), kDescription, 150);
-        std::optional<OtherDecoder> other(std::in_place, clip, GOPDecoder::FrameSize{test.width, test.height});
+        std::optional<OtherDecoder> other(std::in_place, clip);
         ASSERT_EQ(other->ReadGOP(kFrame, true), host::kNoError);
         host::QPixReference picture;
         std::jthread waiting([&] { picture = clip.FetchFrame(kFrame); });
@@ -55,8 +53,7 @@ TEST(MediaFileGOPFramesThreads, WhoWaitsGetsTheFrameWhateverBecomesOfTheOtherDec
         if (test.isDecoded) other->DecodeGOP();
         other.reset();
         waiting.join();
-        ASSERT_TRUE(picture);
-        EXPECT_EQ(host::GetPicture(picture.get()).bounds.GetWidth(), 1280);
+        EXPECT_TRUE(picture);
         EXPECT_TRUE(clip.IsIdle());
     }
 }

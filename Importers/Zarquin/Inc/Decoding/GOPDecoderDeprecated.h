@@ -17,6 +17,7 @@ namespace Zarquin {
 
 class EssenceDescriptor;
 class MediaFileDescriptor;
+struct FrameInFlight;
 
 /** Reads and decodes the group of pictures around one frame, for MPEG-2, MPEG-4 and proxy files.
  *
@@ -71,6 +72,8 @@ private:
     int32_t TakeOnFrame(int64_t frame);
     /// The same for the other frames that were read. kNothingToDo when all was cancelled.
     int32_t TakeOnPictures();
+    /// As the file's decoders know a frame of this one.
+    FrameInFlight InFlight(int64_t frame) const;
     /// The frame will come without this decoder's doing.
     std::optional<int32_t> FindElsewhere(int64_t frame);
     void TakeOn(int64_t frame);

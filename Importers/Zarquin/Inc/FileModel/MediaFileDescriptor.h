@@ -11,6 +11,7 @@
 #include "zelmediatypes/ColorSpace.h"
 
 #include <atomic>
+#include <compare>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -54,6 +55,13 @@ class CustomReader;
 class EssenceDescriptor;
 class GOPDecoderManager;
 class IndexTable;
+
+/// A frame that a decoder of MPEG-2 or proxy essence reads or decodes.
+struct FrameInFlight {
+    int64_t mFrame;
+    uint32_t mWidth, mHeight; ///< of the picture that it makes
+    auto operator<=>(const FrameInFlight&) const = default;
+};
 
 /** One media file of a clip: its picture, with or without sound, or one of its sound files.
  *
@@ -271,11 +279,11 @@ public:
     /// Reads that frame requests have queued on the asynchronous reader.
     std::atomic<uint32_t> mQueuedAsyncReads = 0;
 
-    // Which groups of pictures the decoders of MPEG-2 and proxy essence are reading, by frame. A closed gate stops
-    // those who wait for such a frame; who has it decoded, or gives up, opens and removes the gate.
+    // What the decoders of MPEG-2 and proxy essence are reading and decoding. A closed gate stops those who wait for
+    // such a frame; who has it decoded, or gives up, opens and removes the gate.
     zelcore::threads::RecursiveMutex mGOPRequestMutex{"MediaFileDescriptor::mGOPRequestMutex"}; ///< guards both
-    std::set<int64_t> mOutstandingFrameRequests;
-    std::map<int64_t, std::shared_ptr<zelcore::threads::Gate>> mGOPFrameGates;
+    std::set<FrameInFlight> mOutstandingFrameRequests;
+    std::map<FrameInFlight, std::shared_ptr<zelcore::threads::Gate>> mGOPFrameGates;
 
 protected:
     // Steps of opening.

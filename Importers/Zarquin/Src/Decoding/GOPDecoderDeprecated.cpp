@@ -202,6 +202,10 @@ int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
 
 // ---- Frames in flight
 
+FrameInFlight GOPDecoderDeprecated::InFlight(int64_t frame) const {
+    return {frame, mFrameSize.mWidth, mFrameSize.mHeight};
+}
+
 std::optional<int32_t> GOPDecoderDeprecated::FindElsewhere(int64_t frame) {
     MediaFileDescriptor& file = *mMediaFileDescriptor;
     ScopedLock lock(file.mGOPRequestMutex, "ReadGOP checking for frames in process");
@@ -211,9 +215,9 @@ std::optional<int32_t> GOPDecoderDeprecated::FindElsewhere(int64_t frame) {
         ZEL_TRACE("Zarquin", 8, "ReadGOP: Cache hit for requested frame " << frame << ", exiting.");
         return host::kNothingToDo;
     }
-    if (!file.mOutstandingFrameRequests.contains(frame)) return std::nullopt;
+    if (!file.mOutstandingFrameRequests.contains(InFlight(frame))) return std::nullopt;
     // The gate also keeps the other decoder from giving the frame up when its own request is cancelled.
-    auto& gate = file.mGOPFrameGates[frame];
+    auto& gate = file.mGOPFrameGates[InFlight(frame)];
     if (!gate) gate = std::make_shared<zelcore::threads::Gate>();
     ZEL_TRACE("Zarquin", 8, "Frame " << frame << " already in flight");
     return host::kFrameInFlight;
@@ -236,7 +240,7 @@ int32_t GOPDecoderDeprecated::TakeOnPictures() {
 
 void GOPDecoderDeprecated::TakeOn(int64_t frame) {
     mFramesTakenOn.insert(frame);
-    mMediaFileDescriptor->mOutstandingFrameRequests.insert(frame);
+    mMediaFileDescriptor->mOutstandingFrameRequests.insert(InFlight(frame));
 }
 
 bool GOPDecoderDeprecated::IsGivenUp() const {
@@ -252,8 +256,8 @@ void GOPDecoderDeprecated::ReleaseFrames() {
 
 void GOPDecoderDeprecated::ReleaseFrame(int64_t frame) {
     MediaFileDescriptor& file = *mMediaFileDescriptor;
-    file.mOutstandingFrameRequests.erase(frame);
-    if (const auto gate = file.mGOPFrameGates.extract(frame)) gate.mapped()->Open();
+    file.mOutstandingFrameRequests.erase(InFlight(frame));
+    if (const auto gate = file.mGOPFrameGates.extract(InFlight(frame))) gate.mapped()->Open();
 }
 
 void GOPDecoderDeprecated::ReportReadError(int64_t frame) {
@@ -265,15 +269,15 @@ void GOPDecoderDeprecated::CancelFrameInGOP(int64_t frame) {
     ZEL_TRACE("Zarquin", 8, "Frame " << frame << " cancel request");
     MediaFileDescriptor& file = *mMediaFileDescriptor;
     ScopedLock lock(file.mGOPRequestMutex, "CancelFrameInGOP");
-    if (file.mGOPFrameGates.contains(frame)) {
+    if (file.mGOPFrameGates.contains(InFlight(frame))) {
         ZEL_TRACE("Zarquin", 7,
                   "Skipping frame cancellation of " << frame << " as it's a required/synchronous request");
         return;
     }
     mCanceled = true;
     std::erase_if(mFramesTakenOn, [&](int64_t taken) {
-        const bool isAwaited = file.mGOPFrameGates.contains(taken);
-        if (!isAwaited) file.mOutstandingFrameRequests.erase(taken);
+        const bool isAwaited = file.mGOPFrameGates.contains(InFlight(taken));
+        if (!isAwaited) file.mOutstandingFrameRequests.erase(InFlight(taken));
         return !isAwaited;
     });
 }

@@ -118,7 +118,7 @@ bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t fra
 
 auto GOPDecoderDeprecated::CompleteFrame(int64_t frame) -> std::optional<Substitution> {
     std::optional<Substitution> substitution;
-    const bool isMissing = mMediaFileDescriptor->mOutstandingFrameRequests.contains(frame) &&
+    const bool isMissing = mMediaFileDescriptor->mOutstandingFrameRequests.contains(InFlight(frame)) &&
                            !mDecodedFrames.contains(frame) && !IsFrameCached(frame);
     const int64_t substitute = isMissing ? FindSubstituteFrame(frame) : -1;
     const host::QPixReference picture = substitute >= 0 ? LookUpCachedFrame(substitute) : nullptr;

@@ -21,7 +21,7 @@ std::chrono::milliseconds GetLongestWait(uint32_t width) {
 }
 
 /// Waits until nobody has the frame in flight; false when that takes too long.
-bool WaitForFrameInFlight(MediaFileDescriptor& file, int64_t frame, Clock::time_point deadline) {
+bool WaitForFrameInFlight(MediaFileDescriptor& file, const FrameInFlight& frame, Clock::time_point deadline) {
     std::shared_ptr<zelcore::threads::Gate> gate;
     {
         const zelcore::threads::ScopedLock lock(file.mGOPRequestMutex, "DecodeGOPFrame");
@@ -51,9 +51,10 @@ QPixHandle MediaFileDescriptor::DecodeGOPFrame(int64_t frame, uint32_t width, ui
         GOPDecoderDeprecated decoder(essence, self, {width, height}, frames, true);
         const int32_t result = decoder.ReadGOP(frame, true);
         if (result == host::kNoError) decoder.DecodeGOP();
-        const bool wasInFlight = result == host::kFrameInFlight && WaitForFrameInFlight(*this, frame, deadline);
+        const bool wasInFlight =
+            result == host::kFrameInFlight && WaitForFrameInFlight(*this, {frame, width, height}, deadline);
         host::QPixReference picture = frames.Find(frame, {width, height, essence->mPixelFormat});
-        // The other decoder may have brought another size, or been given up.
+        // The other decoder may have been given up.
         if (picture || !wasInFlight || Clock::now() >= deadline) return picture.release();
     }
 }
