@@ -15,7 +15,7 @@ std::vector<uint8_t> StoredRecord(uint32_t version, int32_t exposureIndex, std::
     std::vector<uint8_t> bytes(32 + 4 * rest.size());
     std::memcpy(bytes.data(), head, 16);
     std::memcpy(bytes.data() + 16, whiteBalance, 16);
-    std::memcpy(bytes.data() + 32, rest.data(), 4 * rest.size());
+    if (!rest.empty()) std::memcpy(bytes.data() + 32, rest.data(), 4 * rest.size());
     return bytes;
 }
 

@@ -1,7 +1,6 @@
 #include "CameraRaw/ArriRawSourceSettings.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace Zarquin {
 
@@ -46,7 +45,7 @@ ArriRawSourceSettings UpgradeArriRawSourceSettingsV9(const ArriRawSourceSettings
 
 ArriRawSourceSettings ReadArriRawSourceSettings(std::span<const uint8_t> stored) {
     ArriRawSourceSettings record{};
-    std::memcpy(&record, stored.data(), std::min(stored.size(), sizeof(record)));
+    std::copy_n(stored.data(), std::min(stored.size(), sizeof(record)), reinterpret_cast<uint8_t*>(&record));
     switch (record.mRecordVersion) {
     case 8:
     case 9: {
