@@ -18,7 +18,7 @@ constexpr CodecVendor kFirstSoftwareVendor = 3;
 
 constexpr IntraCodec kCodecs[] = {
     {MakeCodecType("dnhd"), AV_CODEC_ID_DNXHD, 4, false, false, false},
-    {MakeCodecType("avci"), AV_CODEC_ID_H264, 1, true, false, false},
+    {MakeCodecType("avci"), AV_CODEC_ID_H264, 4, true, false, false},
     {MakeCodecType("h264"), AV_CODEC_ID_H264, 1, true, false, false},
     {MakeCodecType("hvci"), AV_CODEC_ID_HEVC, 1, true, false, false},
     {MakeCodecType("mp2i"), AV_CODEC_ID_MPEG2VIDEO, 1, false, false, true},
