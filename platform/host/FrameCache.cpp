@@ -105,6 +105,13 @@ public:
         return found;
     }
 
+    void Forget(const GroupKey& key) {
+        Entries leaving;
+        std::lock_guard lock(mMutex);
+        for (auto group = mGroups.find(key); group != mGroups.end(); group = mGroups.find(key))
+            Remove(group->second.back(), leaving);
+    }
+
     void PurgeImporter(uint32_t importerId) {
         Entries leaving;
         std::lock_guard lock(mMutex);
@@ -210,6 +217,11 @@ void FrameCache::AddByKey(std::string_view key, QPixHandle bytes) {
 
 QPixHandle FrameCache::FindByKey(std::string_view key) {
     return mStore->Find({Kind::Text, 0, 0, 0, std::string(key)}, {}, {});
+}
+
+void FrameCache::Forget(const FrameKey& key) {
+    mStore->Forget(MakeGroupKey(key));
+    mStore->Forget({Kind::RawFrame, key.importerId, 0, key.frame, {}});
 }
 
 void FrameCache::PurgeImporter(uint32_t importerId) { mStore->PurgeImporter(importerId); }

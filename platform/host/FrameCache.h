@@ -63,6 +63,9 @@ public:
     void AddByKey(std::string_view key, QPixHandle bytes);
     QPixHandle FindByKey(std::string_view key);
 
+    /** Forgets a frame that will not be shown again, in whatever size, format and colour it is there, so that later ones
+     *  use its memory. */
+    void Forget(const FrameKey& key);
     /** Forgets the pictures and raw frames of an importer that is gone. Importer ids are never used again. */
     void PurgeImporter(uint32_t importerId);
 

@@ -66,7 +66,10 @@ host::QPixReference AsyncPlayer::WaitForFrame(int64_t frame) {
     while (std::chrono::steady_clock::now() < giveUp) {
         host::QPixReference picture(host::FrameCache::Instance().WaitForFrame(
             key, anyFormat, std::chrono::steady_clock::now() + kLookForFailuresEvery));
-        if (picture) return picture;
+        if (picture) {
+            host::FrameCache::Instance().Forget(key);
+            return picture;
+        }
         if (IsLost(frame)) break;
     }
     // It failed, or the cache let it go before its turn. Asked for alone it comes, or says why not.

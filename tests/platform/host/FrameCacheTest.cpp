@@ -117,9 +117,14 @@ TEST(FrameCache, LetsGoOfWhatWasUsedLongestAgo) {
     EXPECT_FALSE(has(1));
     EXPECT_TRUE(has(0) && has(2));
 
+    cache.AddRaw(1, 2, MakePicture("bgra", 4, 4).get());
+    cache.Forget(MakeKey(1, 2));
+    EXPECT_FALSE(has(2) || QPixReference(cache.FindRaw(1, 2)));
+    EXPECT_TRUE(has(0));
+
     cache.AddByKey("sound", MakePicture("bgra", 4, 4).get());
     cache.PurgeImporter(1);
-    EXPECT_FALSE(has(0) || has(2) || QPixReference(cache.FindRaw(1, 0)));
+    EXPECT_FALSE(has(0) || QPixReference(cache.FindRaw(1, 0)));
     EXPECT_TRUE(QPixReference(cache.FindByKey("sound")));
     database.RemoveEntry("host.FrameCacheMegabytes");
 }
