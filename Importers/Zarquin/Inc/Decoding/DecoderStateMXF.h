@@ -30,6 +30,8 @@ public:
                                                    int64_t ticksPerFrame, int64_t durationInFrames,
                                                    std::shared_ptr<ParentMediaContainer> container,
                                                    uint32_t importerID);
+    /// Frees what the stream's long groups were decoded with.
+    ~DecoderStateMXF();
     void UpdateStreamInfo(int64_t ticksPerFrame, int64_t durationInFrames,
                           std::shared_ptr<ParentMediaContainer> container);
 

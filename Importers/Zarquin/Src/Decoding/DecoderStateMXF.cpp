@@ -1,5 +1,6 @@
 #include "Decoding/DecoderStateMXF.h"
 
+#include "Brastel/MainConceptDecoder.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Codecs/H264BitstreamParser.h"
@@ -67,6 +68,8 @@ zelcore::proplist::PropList MakeSessionProperties(const EssenceDescriptor& essen
 
 DecoderStateMXF::DecoderStateMXF(std::shared_ptr<Pakrill::DecoderState> decoderState)
     : mDecoderState(std::move(decoderState)) {}
+
+DecoderStateMXF::~DecoderStateMXF() { MainConceptDecoder::PurgePoolByID(GetImporterID()); }
 
 std::shared_ptr<DecoderStateMXF> DecoderStateMXF::Create(const Pakrill::DecoderStateParameters& parameters,
                                                          int64_t ticksPerFrame, int64_t durationInFrames,
