@@ -228,7 +228,7 @@ TEST(IndexTable, KeyFramesOfUnusualIndexes) {
     const std::vector<IndexEntry> unnoted = {{0, 0, 0x3B}, {0, -1, kP},  {0, -2, kP},
                                              {0, -3, kP},  {0, 0, 0x3B}, {0, 0, 0x3B}};
     std::vector<IndexEntry> longGroup = {{0, 0, kI}};
-    for (int i = 1; i < 250; ++i) longGroup.push_back({0, static_cast<int8_t>(-i), kP});
+    for (int i = 1; i < 600; ++i) longGroup.push_back({0, static_cast<int8_t>(-i), kP});
     const Case cases[] = {
         {"behind the I frame", plain, 5, false, false, false, 3},
         {"past the end", plain, 999, false, false, false, 3},
@@ -240,6 +240,8 @@ TEST(IndexTable, KeyFramesOfUnusualIndexes) {
         {"shown before the I frame", open, 2, false, false, false, 0},
         {"second one shown before the I frame", open, 3, false, false, false, 0},
         {"farther behind the I frame than the index can tell", longGroup, 249, false, false, false, 0},
+        {"so far that the distance starts anew", longGroup, 256, false, false, false, 0},
+        {"farther still", longGroup, 599, false, false, false, 0},
         {"without key frame, at the start", unnoted, 0, false, false, false, 0},
         {"without key frame, behind another", unnoted, 5, false, false, false, 0},
     };

@@ -137,6 +137,9 @@ private:
 
     // Positions
     int64_t FindDisplayPosition(int64_t storedPosition, NearbyEntries& entries) const;
+    static bool IsFarFromKeyFrame(const MSDK::Pro::IndexTables::IndexEntry& entry, int64_t storedPosition,
+                                  NearbyEntries& entries);
+    int64_t FollowKeyFrameOffset(int64_t stored, int64_t offset);
 
     // Packets
     std::unique_ptr<MSDK::Pro::KLV::Packet>

@@ -24,8 +24,6 @@ constexpr int64_t kEarliestWindow = 6;
 /// How far the next I frame is looked for behind a segment.
 constexpr int64_t kIFrameWindow = 30;
 
-constexpr int64_t kKeyFrameOffsets = 256;
-
 constexpr uint32_t kShortestGOP = 15;
 constexpr int kMeasuredGOPs = 5;
 
@@ -95,11 +93,22 @@ std::shared_ptr<const IndexTable::Segment> IndexTable::FindSegment(int64_t store
     return mSpeculative && storedPosition >= 0 ? SearchPartitionsForSegment(storedPosition) : nullptr;
 }
 
+/// No key frame, but the 256th picture behind one: the distance has 8 bits and starts anew at 0.
+bool IndexTable::IsFarFromKeyFrame(const Entry& entry, int64_t storedPosition, NearbyEntries& entries) {
+    if (entry.keyFrameOffset() != 0 || !entry.forwardPrediction() || storedPosition == 0) return false;
+    const Entry* before = entries.Find(storedPosition - 1);
+    return before && before->keyFrameOffset() == 1;
+}
+
 IndexTable::Entry IndexTable::GetIndexEntryForPosition(int64_t storedPosition) {
     constexpr const char* kNoEntry = "what happened here..?";
     if (!mSDKIndexTable) throw InvalidIndexSegment(kNoEntry, "IndexTable", __LINE__);
     NearbyEntries entries(*this);
-    if (const Entry* entry = entries.Find(storedPosition)) return *entry;
+    if (const Entry* found = entries.Find(storedPosition)) {
+        Entry entry = *found;
+        if (IsFarFromKeyFrame(entry, storedPosition, entries)) entry.keyFrameOffset(1);
+        return entry;
+    }
     zelcore::debug::ReportFailedCondition("IndexTable", __LINE__, "Zarquin::IndexTable::GetIndexEntryForPosition",
                                           "false",
                                           "Unable to locate segment for frame index " + std::to_string(storedPosition) +
@@ -135,14 +144,30 @@ int64_t IndexTable::GetEarliestPresentationFrame(int64_t storedPosition) {
     return earliest != INT64_MAX ? earliest : mOffsetInShot + storedPosition;
 }
 
+/** The distance to the key frame has 8 bits and starts anew in longer groups. It is above 0 only there, because no key
+ *  frame lies behind its pictures; then it may take several steps to get to the key frame. */
+int64_t IndexTable::FollowKeyFrameOffset(int64_t stored, int64_t offset) {
+    constexpr int64_t kOffsets = 256;
+    bool isLongGroup = false;
+    while (offset != 0) {
+        if (offset > 0 && stored + offset < kOffsets) return stored + offset; // the index is odd, the group not long
+        stored += offset > 0 ? offset - kOffsets : offset;
+        if (stored <= 0) break;
+        const int64_t next = GetIndexEntryForPosition(stored).keyFrameOffset();
+        isLongGroup = isLongGroup || offset > 0 || next > 0;
+        if (!isLongGroup) break;
+        offset = next;
+    }
+    return stored;
+}
+
 int64_t IndexTable::GetKeyFrameForPosition(int64_t displayPosition, bool alreadyStepped, bool stepBack) {
     // Every turn of the loop that goes on looks at an earlier picture.
     for (int64_t place = displayPosition - mOffsetInShot;; --place) {
         place = std::min(place, GetDuration() - 1);
         const int64_t stored = place + GetIndexEntryForPosition(place).temporalOffset();
         const Entry entry = GetIndexEntryForPosition(stored);
-        // The field has 8 bits and starts anew in longer groups. No key frame lies behind its pictures.
-        const int64_t keyFrame = stored + entry.keyFrameOffset() - (entry.keyFrameOffset() > 0 ? kKeyFrameOffsets : 0);
+        const int64_t keyFrame = FollowKeyFrameOffset(stored, entry.keyFrameOffset());
 
         if (mHasIndexThatMOGCannotRead && stored == place && place > 0 && entry.flags() == kFirstIFrameFlags) {
             if (alreadyStepped) return stored;
@@ -184,7 +209,8 @@ bool IndexTable::GetNextIFrame(int64_t displayPosition, int64_t& iFramePosition)
         // A frame stored before this one may be shown behind it.
         int64_t next = std::max<int64_t>(stored - kShownEarlier, 0);
         for (const Entry* entry; last < displayPosition && next < end && (entry = entries.Find(next)); ++next)
-            if (entry->keyFrameOffset() == 0) last = FindDisplayPosition(next, aroundIFrame);
+            if (entry->keyFrameOffset() == 0 && !IsFarFromKeyFrame(*entry, next, aroundIFrame))
+                last = FindDisplayPosition(next, aroundIFrame);
     }
     ZEL_TRACE(kTraceCategory, 7, "GetNextIFrame() for " << displayPosition << " returned I frame " << last);
     const bool isFound = last >= displayPosition;
