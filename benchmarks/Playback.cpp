@@ -16,9 +16,9 @@
 
 namespace {
 
+using test_support::DescribedClip;
 using test_support::HostedImporter;
 using test_support::HostedPlayer;
-using test_support::OpenClip;
 
 constexpr int kSeconds = 12; ///< of each clip, so that starting ffmpeg costs little
 
@@ -51,7 +51,7 @@ Files Encode(const std::string& extension, const std::string& encoder, uint8_t b
 }
 
 /// Every frame once, in order: as a player that asks for some frames ahead and shows each as soon as it is there.
-void Play(const OpenClip& clip) {
+void Play(const DescribedClip& clip) {
     constexpr int64_t kFramesAhead = 32;
     const HostedPlayer player(clip);
     const host::FrameFormat format = clip.GetOwnFormat();
@@ -63,7 +63,7 @@ void Play(const OpenClip& clip) {
 }
 
 /// Milliseconds from a jump to its picture, on average.
-double Jump(const OpenClip& clip) {
+double Jump(const DescribedClip& clip) {
     constexpr int kJumps = 40;
     const host::FrameFormat format = clip.GetOwnFormat();
     const HostedPlayer player(clip);
@@ -86,10 +86,10 @@ double GetMegabytesInUse() {
 
 void Measure(const HostedImporter& importer, const std::string& name, const Files& files) {
     benchmark::Compare(
-        name.c_str(), [&] { Play(OpenClip(importer, files.clip)); },
+        name.c_str(), [&] { Play(DescribedClip(importer, files.clip)); },
         [&] { benchmark::Shell("ffmpeg -v quiet -i " + files.forFfmpeg + " -f null -"); });
-    const double jump = Jump(OpenClip(importer, files.clip));
-    const OpenClip clip(importer, files.clip);
+    const double jump = Jump(DescribedClip(importer, files.clip));
+    const DescribedClip clip(importer, files.clip);
     Play(clip);
     const double before = GetMegabytesInUse();
     for (int i = 0; i < 3; ++i) Play(clip);

@@ -1,4 +1,6 @@
+#include "HSX/File.h"
 #include "host/ResultCodes.h"
+#include "importer/Clips/P2Card.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegPictures.h"
@@ -16,9 +18,9 @@
 #include <thread>
 
 using test_support::DecodedClip;
+using test_support::DescribedClip;
 using test_support::HostedImporter;
 using test_support::HostedPlayer;
-using test_support::OpenClip;
 using test_support::PictureCodes;
 
 namespace {
@@ -103,7 +105,7 @@ TEST_P(EveryPicture, EqualsTheOneThatFfmpegDecodes) {
     const std::string path = WrapWhenBare(source, decoded.units[0].picture, folder);
     const HostedImporter importer;
 
-    const OpenClip played(importer, path);
+    const DescribedClip played(importer, path);
     const host::FrameFormat format = played.GetOwnFormat();
     std::vector<int64_t> frames(std::min<int64_t>(played.information->videoDuration, kMostFrames));
     std::iota(frames.begin(), frames.end(), 0);
@@ -112,12 +114,56 @@ TEST_P(EveryPicture, EqualsTheOneThatFfmpegDecodes) {
     for (const int64_t frame : frames) ASSERT_EQ(player.Start(frame, format), host::kNoError);
     for (const int64_t frame : frames) ExpectShows(player.WaitForPicture(frame), decoded, frame, test);
 
-    const OpenClip shown(importer, path);
+    const DescribedClip shown(importer, path);
     frames.resize(frames.size() / 2);
     for (const int64_t frame : frames) ExpectShows(shown.GetPicture(frame, format), decoded, frame, test);
 }
 INSTANTIATE_TEST_SUITE_P(AsyncZarquin, EveryPicture, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(AsyncZarquin, PicturesOfASplitRecordingComeFromEachOfItsFiles) {
+    struct Recording {
+        const char* stream;
+        mxf_testing::UniversalLabel coding;
+    };
+    const Recording recordings[] = {{"avci100.mxf", mxf_testing::coding::kAVCIntra100},
+                                    {"h264-intra.h264", mxf_testing::coding::kAVCHigh}};
+    constexpr int64_t kFramesOfAFile = 10;
+    const HostedImporter importer;
+    for (const auto& [stream, coding] : recordings) {
+        SCOPED_TRACE(stream);
+        const test_support::TemporaryFolder card;
+        const DecodedClip decoded = test_support::DecodeWithFfmpeg(test_support::Clip(stream), 2 * kFramesOfAFile);
+        const PictureCodes& size = decoded.units[0].picture;
+        const auto paths = test_support::AddP2Shot(
+            {{card.Path(), "0001", "first half", ""}, {card.Path(), "0002", "second half", ""}});
+        for (size_t file = 0; file < paths.size(); ++file) {
+            std::vector<mxf_testing::AccessUnit> units;
+            for (int64_t i = 0; i < kFramesOfAFile; ++i)
+                units.emplace_back(decoded.units[file * kFramesOfAFile + i].bytes);
+            mxf_testing::WriteOPAtom(HSX::ToSystemPath(paths[file]), units,
+                                     {.pictureCoding = coding,
+                                      .width = static_cast<uint32_t>(size.width),
+                                      .height = static_cast<uint32_t>(size.height),
+                                      .company = u"Panasonic",
+                                      .product = u"P2",
+                                      .adjust = [](mxf_testing::Metadata& metadata) {
+                                          metadata["CDCIEssenceDescriptor"].Put("VerticalSubsampling", 2);
+                                      }});
+        }
+        const DescribedClip clip(importer, HSX::ToSystemPath(paths[1])), shown(importer, HSX::ToSystemPath(paths[0]));
+        ASSERT_EQ(clip.information->videoDuration, 2 * kFramesOfAFile);
+        const HostedPlayer player(clip);
+        std::vector<int64_t> frames(2 * kFramesOfAFile);
+        std::iota(frames.begin(), frames.end(), 0);
+        std::ranges::shuffle(frames, std::minstd_rand());
+        for (const int64_t frame : frames) ASSERT_EQ(player.Start(frame, clip.GetOwnFormat()), host::kNoError);
+        for (const int64_t frame : frames) {
+            ExpectShows(player.WaitForPicture(frame), decoded, frame, {});
+            ExpectShows(shown.GetPicture(frame, clip.GetOwnFormat()), decoded, frame, {});
+        }
+    }
+}
 
 // ---- Who decodes a picture
 
@@ -163,7 +209,7 @@ TEST(AsyncZarquin, ChoosesWhoDecodesAPicture) {
     };
     const HostedImporter importer;
     for (const Request& test : kRequests) {
-        const OpenClip clip(importer, test_support::Clip(test.clip));
+        const DescribedClip clip(importer, test_support::Clip(test.clip));
         host::FrameFormat format = clip.GetOwnFormat();
         if (test.format) std::memcpy(&format.pixelFormat, test.format, 4);
         RequestTrace trace;
@@ -194,7 +240,7 @@ TEST(AsyncZarquin, ClipsThatBeginInAnOpenGroupShowTheirFirstWholePicture) {
                            {.pictureCoding = kMainProfile, .width = 320, .height = 240});
 
     const HostedImporter importer;
-    const OpenClip played(importer, folder / "clip.mxf"), shown(importer, folder / "clip.mxf");
+    const DescribedClip played(importer, folder / "clip.mxf"), shown(importer, folder / "clip.mxf");
     EXPECT_EQ(played.information->videoDuration, std::ssize(units) - 2);
     const HostedPlayer player(played);
     for (int64_t frame = 0; frame < played.information->videoDuration; ++frame) {
@@ -213,7 +259,7 @@ TEST(AsyncZarquin, DataPacketsComeFromTheTrackThatTheFormatMeans) {
     mxf_testing::WriteOP1a(folder / "clip.mxf", std::vector<mxf_testing::AccessUnit>(10, mxf_testing::Bytes(100)), {},
                            {.anc = anc});
     const HostedImporter importer;
-    const OpenClip clip(importer, folder / "clip.mxf");
+    const DescribedClip clip(importer, folder / "clip.mxf");
     const HostedPlayer player(clip);
     const host::FrameFormat ancFormat{1920, 1080, MakePixelFormatName("@ANC")};
     const host::FrameFormat vbiFormat{1920, 1080, MakePixelFormatName("@VBI")};
@@ -245,7 +291,7 @@ TEST(AsyncZarquin, NamesAKeyFrameToShowWhileScrubbing) {
     };
     const HostedImporter importer;
     for (const Alias& test : kAliases) {
-        const OpenClip clip(importer, test_support::Clip(test.clip));
+        const DescribedClip clip(importer, test_support::Clip(test.clip));
         int64_t frame = test.frame;
         EXPECT_EQ(HostedPlayer(clip).FindAlias(frame, test.rate), test.shown < 0 ? 1 : 0);
         EXPECT_EQ(frame, test.shown < 0 ? test.frame : test.shown) << test.clip << ' ' << test.frame;
@@ -256,7 +302,7 @@ TEST(AsyncZarquinThreads, RequestsCancelsAndFlushesLeaveTheClipInOrder) {
     const HostedImporter importer;
     for (const char* name : {"ntsc-non-drop.mxf", "h264-open.mxf", "dv25.mxf"}) {
         SCOPED_TRACE(name);
-        const OpenClip clip(importer, test_support::Clip(name)), untouched(importer, test_support::Clip(name));
+        const DescribedClip clip(importer, test_support::Clip(name)), untouched(importer, test_support::Clip(name));
         const host::FrameFormat format = clip.GetOwnFormat();
         constexpr int64_t kFrames = 24;
         {

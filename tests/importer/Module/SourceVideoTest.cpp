@@ -19,8 +19,8 @@
 #include <cstring>
 
 using namespace Zarquin;
+using test_support::DescribedClip;
 using test_support::HostedImporter;
-using test_support::OpenClip;
 
 namespace {
 
@@ -66,7 +66,7 @@ TEST(SourceVideo, BGRAIsWithinOneCodeOfFfmpeg) {
     for (const char* name : {"dnxhd.mxf", "dnxhr-444.mxf", "prores.mxf", "prores4444.mxf", "avci100.mxf",
                              "jpeg2000.mxf", "imx50.mxf", "dv50.mxf", "mpeg2-ntsc.mxf"}) {
         SCOPED_TRACE(name);
-        const OpenClip clip(importer, test_support::Clip(name));
+        const DescribedClip clip(importer, test_support::Clip(name));
         host::FrameFormat format = clip.GetOwnFormat();
         format.pixelFormat = "bgra"_format;
         const auto picture = clip.GetPicture(7, format);
@@ -89,7 +89,7 @@ TEST(SourceVideo, UnknownPicturesRunFromRedToBlue) {
     const HostedImporter importer;
     auto& database = zelcore::debug::DebugDatabase::Instance();
     database.SetEntry("ZarquinEatsEverything", "true");
-    const OpenClip clip(importer, folder / "clip.mxf");
+    const DescribedClip clip(importer, folder / "clip.mxf");
     database.RemoveEntry("ZarquinEatsEverything");
     struct Case {
         int64_t frame;
@@ -109,7 +109,7 @@ TEST(SourceVideo, TheLastPictureStandsForTimesBehindTheEnd) {
     const HostedImporter importer;
     for (const char* name : {"dnxhr-hq.mxf", "ntsc-non-drop.mxf"}) {
         SCOPED_TRACE(name);
-        const OpenClip clip(importer, test_support::Clip(name));
+        const DescribedClip clip(importer, test_support::Clip(name));
         const int64_t last = clip.information->videoDuration - 1;
         const auto picture = clip.GetPicture(last, clip.GetOwnFormat());
         const auto beyond = clip.GetPicture(last + 100, clip.GetOwnFormat());
@@ -120,7 +120,7 @@ TEST(SourceVideo, TheLastPictureStandsForTimesBehindTheEnd) {
 
 TEST(SourceVideo, FormatsThatAreNoPictureBringWhatTheyStandFor) {
     const HostedImporter importer;
-    const OpenClip clip(importer, test_support::Clip("mpeg2-closed.mxf"));
+    const DescribedClip clip(importer, test_support::Clip("mpeg2-closed.mxf"));
     const auto get = [&](VmPixelFormat format) { return clip.GetPicture(3, {1280, 720, format}); };
 
     const auto fileInfo = ReadRecord<host::FileInfoFrame>(get("@NFO"_format));
@@ -150,7 +150,7 @@ TEST(SourceVideo, AQuietClipDeliversPicturesAgain) {
     const HostedImporter importer;
     for (const char* name : {"dnxhr-hq.mxf", "h264-long.mxf", "ntsc-non-drop.mxf"}) {
         SCOPED_TRACE(name);
-        const OpenClip clip(importer, test_support::Clip(name));
+        const DescribedClip clip(importer, test_support::Clip(name));
         for (const int64_t frame : {3, 20}) { // in groups of their own
             EXPECT_TRUE(clip.GetPicture(frame, clip.GetOwnFormat()));
             EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);

@@ -97,7 +97,8 @@ host::QPixReference HostedClip::GetPicture(int64_t frame, const host::FrameForma
     return host::QPixReference(picture);
 }
 
-OpenClip::OpenClip(const HostedImporter& hostedImporter, const std::string& file) : HostedClip(hostedImporter, file) {
+DescribedClip::DescribedClip(const HostedImporter& hostedImporter, const std::string& file)
+    : HostedClip(hostedImporter, file) {
     if (Open() != host::kNoError || Describe() != host::kNoError) throw std::runtime_error("no clip: " + file);
 }
 

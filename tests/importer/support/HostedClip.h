@@ -65,8 +65,8 @@ private:
 };
 
 /// One that is open and described; otherwise the constructor throws.
-struct OpenClip : HostedClip {
-    OpenClip(const HostedImporter& importer, const std::string& path);
+struct DescribedClip : HostedClip {
+    DescribedClip(const HostedImporter& importer, const std::string& path);
 };
 
 /// The asynchronous importer of a clip, and who waits for its pictures.
