@@ -78,7 +78,8 @@ host::QPixReference AsyncPlayer::WaitForFrame(int64_t frame) {
 
 bool AsyncPlayer::IsLost(int64_t frame) const {
     const int64_t ticks = frame * mClip.GetTicksPerFrame();
-    return mFailedRequests > 0 ||
+    // Of a group that cannot be read, the importer tells the user only.
+    return mFailedRequests > 0 || !host::HostReports::Instance().GetEvents().empty() ||
            std::ranges::any_of(host::HostReports::Instance().GetFrameErrors(),
                                [&](const host::FrameErrorReport& error) {
                                    return error.importerId == mClip.GetImporterId() && error.ticks == ticks;
