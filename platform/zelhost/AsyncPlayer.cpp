@@ -17,7 +17,8 @@ constexpr int32_t kInitiate = 0, kFlush = 2, kDelete = 4;
 
 using namespace std::chrono_literals;
 constexpr auto kLookForFailuresEvery = 100ms;
-constexpr auto kLongestWait = 60s;
+// Whoever waited in vain asks for the frame alone, so this costs only time.
+constexpr auto kLongestWait = 2s;
 
 size_t CountFramesAhead(const host::FrameFormat& format) {
     // Two or three groups of pictures are then decoded side by side. Larger pictures would push each other out of the
