@@ -1,16 +1,14 @@
 #include "Audio/AudioSampleKernels.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/platform/x86.h>
 
 #include <bit>
 #include <cstring>
-#include <fstream>
-#include <iterator>
-#include <map>
 #include <random>
-#include <set>
-#include <sstream>
 #include <string>
+#include <tuple>
 #include <vector>
 
 namespace {
@@ -180,27 +178,38 @@ TEST(AudioSampleKernels, ChooseTheBestVariantForTheProcessor) {
     }
 }
 
-TEST(CpuFeatures, AreThoseThatTheSystemLists) {
-    std::ifstream file("/proc/cpuinfo");
-    std::map<std::string, std::string> lines;
-    for (std::string line; std::getline(file, line) && !line.empty();) {
-        const size_t colon = line.find(':');
-        const std::string name = line.substr(0, line.find_last_not_of("\t ", colon - 1) + 1);
-        lines[name] = line.substr(std::min(colon + 2, line.size()));
-    }
-    std::istringstream flags(lines["flags"]);
-    const std::set<std::string> listed{std::istream_iterator<std::string>(flags), {}};
-    constexpr const char* kNames[kCpuFeatureCount] = {
-        "mmx", "3dnowext", "sse", "sse2", "pni", "ssse3", "sse4a",  "sse4_1",      "sse4_2", "aes",
-        "avx", "avx2",     "fma", "fma4", "xop", "f16c",  "popcnt", "misalignsse", "rdtscp", "rdrand"};
+// Not compared with /proc/cpuinfo: in a virtual machine that was moved, it tells of the processor that booted it.
+TEST(CpuFeatures, AreThoseThatCompilerAndLibraryFind) {
+    const std::pair<CpuFeature, int> expected[] = {
+        {mmx, __builtin_cpu_supports("mmx")},       {amd3DNowExtensions, __builtin_cpu_supports("3dnowp")},
+        {sse, __builtin_cpu_supports("sse")},       {sse2, __builtin_cpu_supports("sse2")},
+        {sse3, __builtin_cpu_supports("sse3")},     {ssse3, __builtin_cpu_supports("ssse3")},
+        {sse4a, __builtin_cpu_supports("sse4a")},   {sse41, __builtin_cpu_supports("sse4.1")},
+        {sse42, __builtin_cpu_supports("sse4.2")},  {aes, __builtin_cpu_supports("aes")},
+        {avx, __builtin_cpu_supports("avx")},       {avx2, __builtin_cpu_supports("avx2")},
+        {fma, __builtin_cpu_supports("fma")},       {fma4, __builtin_cpu_supports("fma4")},
+        {xop, __builtin_cpu_supports("xop")},       {f16c, __builtin_cpu_supports("f16c")},
+        {popcnt, __builtin_cpu_supports("popcnt")}, {rdtscp, CPU_FEATURE_PRESENT(RDTSCP)},
+        {rdrand, __builtin_cpu_supports("rdrnd")}};
     const CpuFeatureRecord& record = GetCpuFeatureRecord();
-    for (size_t i = 0; i < kCpuFeatureCount; ++i)
-        EXPECT_EQ(record.detected[i], listed.contains(kNames[i])) << kNames[i];
-    EXPECT_EQ(std::to_string(record.family), lines["cpu family"]);
-    EXPECT_EQ(std::to_string(record.model), lines["model"]);
-    EXPECT_EQ(std::to_string(record.stepping), lines["stepping"]);
-    EXPECT_EQ(record.vendor, lines["vendor_id"]);
-    EXPECT_NE(record.brand.find(lines["model name"]), std::string::npos);
+    for (const auto& [feature, isThere] : expected)
+        EXPECT_EQ(record.IsEnabled(feature), isThere != 0) << static_cast<int>(feature);
+    EXPECT_EQ(record.vendor == "AuthenticAMD", __builtin_cpu_is("amd") != 0) << record.vendor;
+    EXPECT_EQ(record.vendor == "GenuineIntel", __builtin_cpu_is("intel") != 0) << record.vendor;
+    EXPECT_THAT(record.brand, testing::MatchesRegex("[ -~]{4,48}"));
+}
+
+TEST(CpuFeatures, TheSignatureTellsFamilyModelAndStepping) {
+    struct Case {
+        uint32_t signature, family, model, stepping;
+    };
+    for (const Case& test : {Case{0x000506E3, 6, 94, 3}, {0x00600F20, 21, 2, 0}, {0x00830F10, 23, 49, 0}}) {
+        CpuidAnswer answer;
+        answer.signature = test.signature;
+        const CpuFeatureRecord record(answer);
+        EXPECT_EQ(std::tie(record.family, record.model, record.stepping),
+                  std::tie(test.family, test.model, test.stepping));
+    }
 }
 
 } // namespace
