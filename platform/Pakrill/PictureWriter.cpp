@@ -130,8 +130,7 @@ bool PictureWriter::Write(const AVFrame& frame, const PictureTarget& target, con
     const SV::ChannelFormat sourceFormat = DescribeSource(*picture, frame, target.mAttributes, *targetFormat, rules);
     const SV::Planes<const uint8_t> source = GetPlanes(*picture, sourceFormat);
     const SV::Planes<uint8_t> planes(target.mPlanes, target.mStrides, targetFormat->planes);
-    SV::RowConverter converter(sourceFormat, *targetFormat, target.mWidth, target.mHeight, SV::GetRowKernels());
-    for (int row = 0; row < target.mHeight; ++row) converter.Convert(row, source, planes);
+    SV::ConvertPicture(sourceFormat, source, *targetFormat, planes, target.mWidth, target.mHeight);
     return true;
 }
 

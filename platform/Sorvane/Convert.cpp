@@ -3,7 +3,6 @@
 #include "Sorvane/RowConverter.h"
 #include "Sorvane/Sorvane.h"
 #include "Sorvane/SvPixelFormat.h"
-#include "zelcore/Threads.h"
 
 #include <algorithm>
 #include <vector>
@@ -13,26 +12,6 @@ namespace {
 using namespace SV;
 
 constexpr int32_t kConverted = 0, kUnknownFormat = 2;
-
-/** Below this a second thread costs more than it saves. */
-constexpr int64_t kPixelsPerThread = 128 * 1024;
-
-/** Calls `work(firstRow, endRow)` for parts of the picture, on several threads when it is large. */
-template <class Work>
-void ShareRows(int width, int height, Work work) {
-    const auto executor = zelcore::threads::CreateCPUBoundExecutor();
-    const int64_t parts =
-        std::clamp<int64_t>(static_cast<int64_t>(width) * height / kPixelsPerThread, 1, executor->GetConcurrency());
-    const int steps = (height + RowConverter::kRowStep - 1) / RowConverter::kRowStep;
-    const auto getRow = [&](int64_t part) {
-        return std::min(height, static_cast<int>(steps * part / parts) * RowConverter::kRowStep);
-    };
-    for (int64_t part = 1; part < parts; ++part) {
-        executor->AsyncCall([&work, first = getRow(part), end = getRow(part + 1)] { work(first, end); });
-    }
-    work(0, getRow(1));
-    if (parts > 1) executor->FinishQueuedWork();
-}
 
 } // namespace
 
@@ -44,6 +23,12 @@ int32_t SV_Convert(const void* source, int32_t sourceRowBytes, int32_t sourceFor
     if (const auto* dvFormat = zelmediatypes::FindDVFormatByProperties(GetAttributes(sourceFormat))) {
         if (width != dvFormat->width || height != dvFormat->height) return kUnknownFormat;
         dv = DecodeDVFrame(source, *dvFormat);
+        if (dv.format == destinationFormat) {
+            for (ptrdiff_t row = 0; row < height; ++row)
+                std::copy_n(dv.pixels.data() + row * dv.rowBytes, dv.rowBytes,
+                            static_cast<uint8_t*>(destination) + row * destinationRowBytes);
+            return kConverted;
+        }
         source = dv.pixels.data();
         sourceRowBytes = dv.rowBytes;
         sourceFormat = dv.format;
@@ -54,10 +39,7 @@ int32_t SV_Convert(const void* source, int32_t sourceRowBytes, int32_t sourceFor
 
     const Planes from(static_cast<const uint8_t*>(source), sourceRowBytes, sourceChannels->planes, height);
     const Planes to(static_cast<uint8_t*>(destination), destinationRowBytes, targetChannels->planes, height);
-    ShareRows(width, height, [&](int firstRow, int endRow) {
-        RowConverter converter(*sourceChannels, *targetChannels, width, height, GetRowKernels());
-        for (int row = firstRow; row < endRow; ++row) converter.Convert(row, from, to);
-    });
+    ConvertPicture(*sourceChannels, from, *targetChannels, to, width, height);
     return kConverted;
 }
 

@@ -2,7 +2,7 @@
 
 #include "Quorbit/Quorbit.h"
 #include "Sorvane/Sorvane.h"
-#include "host/FfmpegObjects.h"
+#include "host/FfmpegSlices.h"
 #include "zelmediatypes/PixelFormat.h"
 
 #include <cstring>
@@ -12,15 +12,21 @@ namespace {
 
 using ffmpeg::Owned;
 
+Owned<AVCodecContext> OpenDecoder() {
+    Owned<AVCodecContext> context(avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_DVVIDEO)));
+    if (!context || avcodec_open2(context.get(), nullptr, nullptr) < 0) return nullptr;
+    ffmpeg::ShareSlices(*context);
+    return context;
+}
+
 Owned<AVFrame> Decode(const void* bytes, uint32_t size) {
-    const Owned<AVCodecContext> context(avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_DVVIDEO)));
+    thread_local const Owned<AVCodecContext> context = OpenDecoder(); // which takes longer than a frame
     const Owned<AVPacket> packet(av_packet_alloc());
     Owned<AVFrame> frame(av_frame_alloc());
     if (!context || !packet || !frame || av_new_packet(packet.get(), static_cast<int>(size)) < 0) return nullptr;
     std::memcpy(packet->data, bytes, size);
-    const bool isDecoded = avcodec_open2(context.get(), nullptr, nullptr) >= 0 &&
-                           avcodec_send_packet(context.get(), packet.get()) >= 0 &&
-                           avcodec_receive_frame(context.get(), frame.get()) >= 0;
+    const bool isDecoded =
+        avcodec_send_packet(context.get(), packet.get()) >= 0 && avcodec_receive_frame(context.get(), frame.get()) >= 0;
     return isDecoded ? std::move(frame) : nullptr;
 }
 

@@ -1,5 +1,7 @@
 #include "Sorvane/RowConverter.h"
 
+#include "zelcore/SharedWork.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -103,6 +105,7 @@ RowConverter::RowConverter(const ChannelFormat& source, const ChannelFormat& tar
       mTransforms(source.model != target.model),
       mKeepsChromaRows(!mTransforms && source.chromaRows == target.chromaRows),
       mCopies(FindShift()) {
+    if (mCopies) return;
     const Matrix matrix = GetMatrixFromRGB(target.model) * GetMatrixToRGB(source.model);
     std::copy_n(&matrix.m[0][0], std::size(mMatrix), mMatrix);
 
@@ -323,6 +326,18 @@ void RowConverter::PackChromaRow(int chromaRow, const Planes<uint8_t>& target) {
     for (const int c : {1, 2}) {
         pack[1](target.GetRow(c, chromaRow), mChromaWidth, mTarget.quantisers + c, mHalf + c);
     }
+}
+
+void ConvertPicture(const ChannelFormat& sourceFormat, const Planes<const uint8_t>& source,
+                    const ChannelFormat& targetFormat, const Planes<uint8_t>& target, int width, int height) {
+    constexpr int64_t kPixelsPerThread = 256 * 1024; // below, another thread costs more than it saves
+    constexpr int kRows = 8 * RowConverter::kRowStep;
+    const auto threads = static_cast<int>(int64_t{width} * height / kPixelsPerThread);
+    zelcore::threads::ShareWork((height + kRows - 1) / kRows, threads, [&](int first, int end, int) {
+        RowConverter converter(sourceFormat, targetFormat, width, height, GetRowKernels());
+        for (int row = first * kRows; row < std::min(end * kRows, height); ++row)
+            converter.Convert(row, source, target);
+    });
 }
 
 } // namespace SV

@@ -79,4 +79,8 @@ private:
     float* mUnused;  // what sources hold in its place
 };
 
+/** Converts all rows of a picture, on several threads when it is large and they are free. */
+void ConvertPicture(const ChannelFormat& sourceFormat, const Planes<const uint8_t>& source,
+                    const ChannelFormat& targetFormat, const Planes<uint8_t>& target, int width, int height);
+
 } // namespace SV

@@ -1,9 +1,11 @@
 #include "zelcore/Threads.h"
 #include "zelcore/Debug.h"
+#include "zelcore/SharedWork.h"
 #include "zelcore/ThreadPool.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 #include <stdexcept>
 #include <thread>
@@ -192,4 +194,29 @@ TEST(ExecutorThreads, AllRestWhenTheLastJobHasReturned) {
     });
     ThreadPool::WaitUntilAllRest();
     EXPECT_TRUE(hasReturned);
+}
+
+TEST(SharedWorkThreads, EachStepIsDoneOnceAlsoWhenNoThreadIsFree) {
+    constexpr int kWorkers = 3;
+    const auto executor = CreateCPUBoundExecutor();
+    Gate go;
+    for (const bool areAllBusy : {false, true}) {
+        for (uint32_t i = 0; areAllBusy && i < executor->GetConcurrency(); ++i)
+            executor->AsyncCall([&] { EXPECT_TRUE(go.PassThroughUntil(Soon(10s))); });
+        for (const int steps : {0, 1, 2, 1000}) {
+            std::vector<int> done(steps), ofWorker(kWorkers);
+            ShareWork(steps, kWorkers, [&](int first, int end, int worker) {
+                std::this_thread::sleep_for(1ms);
+                for (int step = first; step < end; ++step) ++done.at(step), ++ofWorker.at(worker);
+            });
+            EXPECT_EQ(std::ranges::count(done, 1), steps);
+        }
+    }
+    go.Open();
+    executor->Flush();
+    EXPECT_THROW(ShareWork(100, kWorkers,
+                           [](int, int end, int) {
+                               if (end == 100) throw std::runtime_error("expected");
+                           }),
+                 std::runtime_error);
 }
