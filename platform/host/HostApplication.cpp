@@ -4,6 +4,7 @@
 #include "zelcore/ThreadPool.h"
 
 #include <dlfcn.h>
+#include <malloc.h>
 
 #include <cstdlib>
 #include <stdexcept>
@@ -30,6 +31,14 @@ void Release(void* block) {
 
 size_t SizeOf(const void* block) { return block ? (static_cast<const BlockHeader*>(block) - 1)->size : 0; }
 
+/// Decoders free and allocate their tables for each group of pictures. Memory that goes back to the system in between
+/// has to be mapped and cleared again.
+void KeepFreedMemory() {
+    constexpr int kLargestFromHeap = 32 << 20, kMostKept = 256 << 20;
+    mallopt(M_MMAP_THRESHOLD, kLargestFromHeap);
+    mallopt(M_TRIM_THRESHOLD, kMostKept);
+}
+
 } // namespace
 
 StandardParameters* GetStandardParameters() {
@@ -43,6 +52,7 @@ StandardParameters* GetStandardParameters() {
 HostApplication::HostApplication(const std::string& pluginPath)
     : mLibrary(dlopen(pluginPath.c_str(), RTLD_NOW | RTLD_LOCAL)) {
     if (!mLibrary) throw std::runtime_error(dlerror());
+    KeepFreedMemory();
     mEntry = reinterpret_cast<Entry>(dlsym(mLibrary, "xImportEntry"));
     if (mEntry) return;
     dlclose(mLibrary);

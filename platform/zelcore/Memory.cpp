@@ -1,6 +1,7 @@
 #include "zelcore/Memory.h"
 
 #include <sanitizer/asan_interface.h>
+#include <sys/mman.h>
 
 #include <bit>
 #include <mutex>
@@ -13,6 +14,8 @@ namespace {
 
 constexpr std::align_val_t kAlignment{64};
 constexpr size_t kSmallestKept = 64 * 1024;
+/// Pictures stay out of the heap, where one small block would keep all those before it from going back to the system.
+constexpr size_t kSmallestMapped = 1024 * 1024;
 constexpr size_t kMostKept = 256 * 1024 * 1024;
 
 /// What is allocated for a buffer: steps of an eighth, so that frames of slightly different sizes share blocks.
@@ -21,6 +24,22 @@ size_t BlockSize(size_t bytes) {
     const size_t step = std::bit_floor(bytes) / 8;
     if (bytes > SIZE_MAX - step) throw std::bad_alloc();
     return (bytes + step - 1) / step * step;
+}
+
+uint8_t* NewBlock(size_t size) {
+    if (size < kSmallestMapped) return static_cast<uint8_t*>(::operator new(size, kAlignment));
+    void* data = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (data == MAP_FAILED) throw std::bad_alloc();
+    // A picture in small pages costs a thousand page faults when it is first written.
+    madvise(data, size, MADV_HUGEPAGE);
+    return static_cast<uint8_t*>(data);
+}
+
+void DeleteBlock(uint8_t* data, size_t size) {
+    if (size < kSmallestMapped)
+        ::operator delete(data, kAlignment);
+    else
+        munmap(data, size);
 }
 
 /// Blocks that wait for their next use, the latest at the end.
@@ -52,7 +71,7 @@ public:
         for (; mTotal > kMostKept; ++tooOld) {
             mTotal -= mBlocks[tooOld].size;
             ASAN_UNPOISON_MEMORY_REGION(mBlocks[tooOld].data, mBlocks[tooOld].size);
-            ::operator delete(mBlocks[tooOld].data, kAlignment);
+            DeleteBlock(mBlocks[tooOld].data, mBlocks[tooOld].size);
         }
         mBlocks.erase(mBlocks.begin(), mBlocks.begin() + tooOld);
     }
@@ -95,7 +114,7 @@ void RecycledMemory::Allocate(size_t bytes) {
 
     const size_t size = BlockSize(bytes);
     mData = size < kSmallestKept ? nullptr : FreeBlocks::Instance().Take(size);
-    if (!mData) mData = static_cast<uint8_t*>(::operator new(size, kAlignment));
+    if (!mData) mData = NewBlock(size);
     mSize = bytes;
     ASAN_POISON_MEMORY_REGION(mData, size);
     ASAN_UNPOISON_MEMORY_REGION(mData, bytes);
