@@ -1,6 +1,7 @@
 #include "Brastel/GOPStream.h"
 
 #include "Pakrill/FrameDecoder.h"
+#include "Pakrill/PictureHoles.h"
 #include "Pakrill/StartCodes.h"
 #include "zelcore/Utility.h"
 
@@ -11,8 +12,10 @@ namespace {
 
 /// Pictures that may lie between one and its turn to be shown. More than streams use; too few would lose pictures.
 constexpr int kReorderDepth = 4;
+/// In a row, and all before the picture that is stored ahead of them. Twice what encoders allow.
+constexpr size_t kMostBPictures = 32;
 /// A picture that hasn't come after so many others, and one for each thread, never comes.
-constexpr size_t kLongestDelay = 16;
+constexpr size_t kLongestDelay = kMostBPictures + kReorderDepth;
 constexpr int kMostThreads = 16;
 
 constexpr uint8_t kMPEG4Picture = 0xb6;
@@ -52,19 +55,9 @@ bool HoldsSequenceHeader(std::span<const uint8_t> unit, AVCodecID codec) {
 }
 
 std::vector<std::span<const uint8_t>> FindPictures(const SegmentedMemoryBuffer& buffer, AVCodecID codec) {
+    if (codec != AV_CODEC_ID_MPEG4) return buffer.GetUnits();
     std::vector<std::span<const uint8_t>> pictures;
-    int32_t offset = 0;
-    for (const int32_t size : buffer.GetUnitSizes()) {
-        uint32_t available = 0;
-        const uint8_t* data = buffer.GetPointerAtOffset(offset, available);
-        const std::span unit(data, std::min<size_t>(available, size));
-        if (codec == AV_CODEC_ID_MPEG4) {
-            SplitMPEG4(unit, pictures);
-        } else {
-            pictures.push_back(unit);
-        }
-        offset += size;
-    }
+    for (const auto unit : buffer.GetUnits()) SplitMPEG4(unit, pictures);
     return pictures;
 }
 
@@ -75,12 +68,14 @@ bool bufstream::Open(AVCodecID codec) {
     const AVCodec* decoder = avcodec_find_decoder(codec);
     ffmpeg::Owned<AVCodecContext> context(avcodec_alloc_context3(decoder));
     if (!decoder || !context) return false;
-    context->thread_count = std::clamp<int>(zelcore::utility::CPUCount(), 1, kMostThreads);
+    // Two groups or more share the processors.
+    context->thread_count = std::min<int>(zelcore::utility::CPUCount() / 2 + 1, kMostThreads);
     context->has_b_frames = kReorderDepth;
     context->log_level_offset = Pakrill::kSilent;
     // By itself this decoder drops whole pictures too, when the GOP ends soon after its first one. See
     // ArePicturesWhole.
     if (codec == AV_CODEC_ID_H264) context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+    Pakrill::WatchForHoles(*context);
     if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
     mContext = std::move(context);
     return true;
@@ -110,7 +105,9 @@ ffmpeg::Owned<AVFrame> bufstream::Decode(size_t number) {
     if (!mContext) return nullptr;
     mEarly.erase(mEarly.begin(), mEarly.lower_bound(number));
     const size_t latest = number + kLongestDelay + mContext->thread_count;
-    while (!mEarly.contains(number) && mNext <= latest && Feed()) Receive();
+    // No more than is needed: the caller writes this picture while the decoder's threads work on the next ones.
+    while (!mEarly.contains(number) && (Receive() || (mNext <= latest && Feed()))) {
+    }
     auto found = mEarly.extract(number);
     return found ? std::move(found.mapped()) : nullptr;
 }
@@ -123,7 +120,7 @@ bool bufstream::Feed() {
         avcodec_send_packet(mContext.get(), nullptr);
         return true;
     }
-    const std::span<const uint8_t> picture = mPictures[mNext];
+    const std::span<const uint8_t> picture = Pakrill::CutAtLostBytes(mPictures[mNext], mContext->codec_id);
     if (picture.empty()) { // which the decoder would take for the end
         ++mNext;
         return true;
@@ -151,17 +148,17 @@ bool bufstream::ArePicturesWhole(const AVFrame& frame, size_t number) {
     return mArePicturesWhole;
 }
 
-void bufstream::Receive() {
-    for (;;) {
-        ffmpeg::Owned<AVFrame> frame(av_frame_alloc());
-        if (!frame) return;
-        const int result = avcodec_receive_frame(mContext.get(), frame.get());
-        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
-        if (result < 0 || frame->decode_error_flags != 0) continue;
-        mKnowsParameters = true;
-        const auto number = static_cast<size_t>(frame->pts);
-        if (!ArePicturesWhole(*frame, number)) continue;
-        frame->format = Pakrill::GetPlainFormat(frame->format);
-        mEarly[number] = std::move(frame);
-    }
+/// Takes one picture from the decoder, which may be a damaged one. False when it has none.
+bool bufstream::Receive() {
+    ffmpeg::Owned<AVFrame> frame(av_frame_alloc());
+    if (!frame) return false;
+    const int result = avcodec_receive_frame(mContext.get(), frame.get());
+    if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return false;
+    if (result < 0 || Pakrill::HasHoles(*frame)) return true;
+    mKnowsParameters = true;
+    const auto number = static_cast<size_t>(frame->pts);
+    if (!ArePicturesWhole(*frame, number)) return true;
+    frame->format = Pakrill::GetPlainFormat(frame->format);
+    mEarly[number] = std::move(frame);
+    return true;
 }

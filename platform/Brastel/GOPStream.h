@@ -41,7 +41,7 @@ public:
 
 private:
     bool Feed();
-    void Receive();
+    bool Receive();
     bool ArePicturesWhole(const AVFrame& frame, size_t number);
 
     ffmpeg::Owned<AVCodecContext> mContext;

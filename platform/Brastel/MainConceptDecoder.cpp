@@ -1,6 +1,7 @@
 #include "Brastel/MainConceptDecoder.h"
 
 #include "Brastel/GOPStream.h"
+#include "Pakrill/FrameDecoder.h"
 #include "Pakrill/PictureWriter.h"
 #include "Pakrill/StartCodes.h"
 #include "Sorvane/ChannelFormat.h"
@@ -10,9 +11,6 @@
 #include <algorithm>
 
 namespace {
-
-/// Coded pictures are whole macroblocks high; some streams name these rows as if they were picture.
-constexpr int kMacroblockRows = 16;
 
 /// Reads the first picture header of an MPEG-2 unit and whether a group header stands before it.
 void ReadMPEG2Headers(std::span<const uint8_t> unit, int32_t& temporalReference, int32_t& startsGroup) {
@@ -116,8 +114,7 @@ bool MainConceptDecoder::QueueNextPicture(int32_t& temporalReference, int32_t& f
 bool MainConceptDecoder::TransferCurrentPicture() {
     if (!mState->mCurrent || !mState->mTarget.mPlanes[0]) return false;
     AVFrame& picture = *mState->mCurrent;
-    const int surplus = picture.height - mState->mParameters.mFrameHeight;
-    if (surplus > 0 && surplus < kMacroblockRows) picture.height -= surplus;
+    Pakrill::CutOffSurplusRows(picture, mState->mParameters.mFrameHeight);
     return mState->mWriter.Write(picture, mState->mTarget, {});
 }
 

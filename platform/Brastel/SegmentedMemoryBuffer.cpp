@@ -102,3 +102,15 @@ const uint8_t* SegmentedMemoryBuffer::GetPointerAtOffset(int32_t offset, uint32_
     }
     return nullptr;
 }
+
+std::vector<std::span<const uint8_t>> SegmentedMemoryBuffer::GetUnits() const {
+    std::vector<std::span<const uint8_t>> units;
+    int32_t offset = 0;
+    for (const int32_t size : mUnitSizes) {
+        uint32_t available = 0;
+        const uint8_t* data = GetPointerAtOffset(offset, available);
+        units.emplace_back(data, std::min<size_t>(available, size));
+        offset += size;
+    }
+    return units;
+}

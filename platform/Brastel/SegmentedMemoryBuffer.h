@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "zelcore/Memory.h"
@@ -37,8 +38,8 @@ public:
     /// Appends whole blocks, each as one segment and one unit.
     void AppendSegments(const std::vector<std::shared_ptr<zelcore::allocator::RecycledMemory>>& blocks);
 
-    /// Bytes of each unit, in stream order: where one ends and the next begins.
-    const std::vector<int32_t>& GetUnitSizes() const { return mUnitSizes; }
+    /// The bytes of each unit, in stream order.
+    std::vector<std::span<const uint8_t>> GetUnits() const;
 
 private:
     struct Segment {

@@ -1,5 +1,8 @@
 #include "Pakrill/FrameDecoder.h"
 
+#include "Pakrill/PictureHoles.h"
+#include "host/FfmpegSlices.h"
+
 #include <algorithm>
 #include <cstring>
 #include <limits>
@@ -31,6 +34,11 @@ AVPixelFormat GetPlainFormat(int format) {
     }
 }
 
+void CutOffSurplusRows(AVFrame& picture, int height) {
+    constexpr int kMacroblockRows = 16;
+    if (picture.height > height && picture.height - height < kMacroblockRows) picture.height = height;
+}
+
 bool FrameDecoder::Open(const Settings& settings) {
     if (mContext && settings == mSettings) return true;
     mContext.reset();
@@ -41,11 +49,13 @@ bool FrameDecoder::Open(const Settings& settings) {
     context->thread_type = FF_THREAD_SLICE;
     context->thread_count = settings.mThreads;
     context->log_level_offset = kSilent;
-    // Frames of cameras needn't say that decoding may start with them; holes are found by their own flag.
+    // Frames of cameras needn't say that decoding may start with them; holes are looked for.
     context->flags |= AV_CODEC_FLAG_LOW_DELAY | AV_CODEC_FLAG_OUTPUT_CORRUPT;
     if (settings.mIsYCbCr) context->pix_fmt = AV_PIX_FMT_YUV444P;
+    WatchForHoles(*context);
     if (!SetParameterSets(*context, settings.mParameterSets)) return false;
     if (avcodec_open2(context.get(), codec, nullptr) < 0) return false;
+    ffmpeg::ShareSlices(*context);
     mContext = std::move(context);
     mSettings = settings;
     return true;
@@ -53,6 +63,7 @@ bool FrameDecoder::Open(const Settings& settings) {
 
 AVFrame* FrameDecoder::Decode(const void* data, uint64_t size) {
     if (!mFrame) mFrame.reset(av_frame_alloc());
+    if (data) size = CutAtLostBytes({static_cast<const uint8_t*>(data), size}, mSettings.mCodec).size();
     AVPacket* packet = MakePacket(data, size);
     if (!mContext || !mFrame || !packet || avcodec_send_packet(mContext.get(), packet) < 0) return nullptr;
     int result = avcodec_receive_frame(mContext.get(), mFrame.get());
@@ -61,7 +72,7 @@ AVFrame* FrameDecoder::Decode(const void* data, uint64_t size) {
         result = avcodec_receive_frame(mContext.get(), mFrame.get());
         avcodec_flush_buffers(mContext.get());
     }
-    if (result < 0 || mFrame->decode_error_flags != 0) return nullptr;
+    if (result < 0 || HasHoles(*mFrame)) return nullptr;
     mFrame->format = GetPlainFormat(mFrame->format);
     return mFrame.get();
 }

@@ -45,4 +45,8 @@ private:
 /// Formats that say "full range" by their name, without it: the frame's own range flag says the same.
 AVPixelFormat GetPlainFormat(int format);
 
+/// Coded pictures are whole macroblocks high; some streams name the rows below the clip's `height` as if they were
+/// picture.
+void CutOffSurplusRows(AVFrame& picture, int height);
+
 } // namespace Pakrill

@@ -42,11 +42,12 @@ void IntraDecompressor::SetPrivateData(std::shared_ptr<zelcore::allocator::Recyc
     mPrivateData = std::move(data);
 }
 
-CodecErrorType IntraDecompressor::Open(uint32_t, uint32_t, zelmediatypes::PixelFormat,
+CodecErrorType IntraDecompressor::Open(uint32_t, uint32_t height, zelmediatypes::PixelFormat,
                                        const std::vector<uint8_t>& params,
                                        const zelcore::proplist::PropList& properties) {
     const std::lock_guard lock(mMutex);
     mColorRules = ReadColorRules(properties);
+    mHeight = static_cast<int>(height);
 
     FrameDecoder::Settings settings;
     settings.mCodec = mCodec.mDecoder;
@@ -84,6 +85,7 @@ CodecErrorType IntraDecompressor::Decode(const void* data, uint64_t size, uint32
     AVFrame* frame = DecodeFrame(data, size);
     if (!frame) return kCodecFailed;
     if (mCodec.mHidesTopLines) HideTopLines(*frame, picture.bounds.bottom - picture.bounds.top);
+    CutOffSurplusRows(*frame, mHeight);
     if (!WritePicture(*frame, picture)) return kCodecBadDestination;
     if (!*holder) *holder = host::NewQPix(std::move(picture));
     return kCodecNoError;

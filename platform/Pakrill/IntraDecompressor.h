@@ -60,6 +60,7 @@ private:
     std::shared_ptr<zelcore::allocator::RecycledMemory> mPrivateData;
     PictureWriter mWriter;
     ColorRules mColorRules;
+    int mHeight = 0; ///< of the stream
 };
 
 } // namespace Pakrill

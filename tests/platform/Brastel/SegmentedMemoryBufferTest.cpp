@@ -1,5 +1,6 @@
 #include "Brastel/SegmentedMemoryBuffer.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -57,7 +58,7 @@ TEST(SegmentedMemoryBuffer, TakesBackUnitsThatCouldNotBeRead) {
     // The first segment goes on where the first unit ended.
     std::memset(buffer.Allocate(40), 2, 40);
     std::memset(buffer.Allocate(10), 3, 10);
-    EXPECT_EQ(buffer.GetUnitSizes(), (std::vector<int32_t>{60, 40, 10}));
+    EXPECT_THAT(buffer.GetUnits(), testing::ElementsAre(testing::SizeIs(60), testing::SizeIs(40), testing::SizeIs(10)));
     EXPECT_EQ(buffer.GetLength(), 110);
     EXPECT_EQ(Available(buffer, 0), 100u);
     uint32_t available = 0;

@@ -139,6 +139,22 @@ TEST(Decompressor, AVCIntraNeedsNoParameterSetsInTheFrame) {
     EXPECT_TRUE(DecodeCodes(*Open("avci"), headless, 1920, 1080, Format("v211")).codes.empty());
 }
 
+TEST(Decompressor, RubbishBehindThePaddingOfAFrameIsNoDamage) {
+    const auto clip = test_support::DecodeWithFfmpeg(test_support::Clip("h264-intra.h264"), 1);
+    auto [bytes, picture] = clip.units[0];
+    bytes.insert(bytes.end(), 100, 0);
+    bytes.insert(bytes.end(), 100, 0xCD);
+    EXPECT_TRUE(DecodeCodes(*Open("avci"), bytes, picture.width, picture.height, Format("yv17")) == picture);
+}
+
+TEST(Decompressor, RowsThatFillTheLastMacroblocksAreCutOff) {
+    const auto clip = test_support::DecodeWithFfmpeg(test_support::Clip("mpeg2-open.mxf"), 1);
+    const auto& [bytes, picture] = clip.units[0];
+    const auto decompressor = Open("mp2i");
+    ASSERT_EQ(decompressor->Open(1920, 1072, 0, {}, {}), 0);
+    EXPECT_TRUE(DecodeCodes(*decompressor, bytes, 1920, 1072, Format("yuy2")) == TakeRows(picture, 0, 1, 1072));
+}
+
 TEST(Decompressor, LinesAboveTheD10PictureAreCutOff) {
     const auto clip = test_support::DecodeWithFfmpeg(test_support::Clip("imx50.mxf"), 1);
     const auto& [bytes, picture] = clip.units[0];
@@ -152,19 +168,19 @@ TEST(Decompressor, DamagedFramesLeaveTheHolderAsItWas) {
     struct Case {
         const char* clip;
         char codec[5];
-        bool noticesMissingHalf; // other decoders show what is there
+        bool noticesMissingEnd; // other decoders show what is there
     };
     constexpr Case kCases[] = {{"dnxhd.mxf", "dnhd", true},
                                {"prores.mxf", "apch", true},
                                {"jpeg2000.mxf", "kaka", true},
-                               {"avci100.mxf", "avci", false},
+                               {"avci100.mxf", "avci", true},
                                {"imx50.mxf", "mp2i", false}};
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.clip);
         const auto clip = test_support::DecodeWithFfmpeg(test_support::Clip(c.clip), 1);
         const auto& [bytes, picture] = clip.units[0];
         const auto decompressor = Open(c.codec);
-        for (const size_t size : {size_t{0}, size_t{20}, c.noticesMissingHalf ? bytes.size() / 2 : 0}) {
+        for (const size_t size : {size_t{0}, size_t{20}, c.noticesMissingEnd ? bytes.size() / 16 : 0}) {
             QPixHandle holder = nullptr;
             EXPECT_NE(decompressor->Decode(bytes.data(), size, picture.width, picture.height, Format("v211"), &holder,
                                            nullptr),
