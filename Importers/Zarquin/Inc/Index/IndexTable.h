@@ -139,7 +139,7 @@ private:
     int64_t FindDisplayPosition(int64_t storedPosition, NearbyEntries& entries) const;
     static bool IsFarFromKeyFrame(const MSDK::Pro::IndexTables::IndexEntry& entry, int64_t storedPosition,
                                   NearbyEntries& entries);
-    int64_t FollowKeyFrameOffset(int64_t stored, int64_t offset);
+    int64_t FollowKeyFrameOffset(int64_t stored);
 
     // Packets
     std::unique_ptr<MSDK::Pro::KLV::Packet>

@@ -95,9 +95,13 @@ std::shared_ptr<const IndexTable::Segment> IndexTable::FindSegment(int64_t store
 
 /// No key frame, but the 256th picture behind one: the distance has 8 bits and starts anew at 0.
 bool IndexTable::IsFarFromKeyFrame(const Entry& entry, int64_t storedPosition, NearbyEntries& entries) {
-    if (entry.keyFrameOffset() != 0 || !entry.forwardPrediction() || storedPosition == 0) return false;
-    const Entry* before = entries.Find(storedPosition - 1);
-    return before && before->keyFrameOffset() == 1;
+    if (entry.keyFrameOffset() != 0 || !entry.forwardPrediction()) return false;
+    // In an open group the picture before may be the next key frame, which counts for itself.
+    for (const int distance : {1, 2}) {
+        const Entry* before = storedPosition >= distance ? entries.Find(storedPosition - distance) : nullptr;
+        if (before && before->keyFrameOffset() == distance) return true;
+    }
+    return false;
 }
 
 IndexTable::Entry IndexTable::GetIndexEntryForPosition(int64_t storedPosition) {
@@ -145,20 +149,17 @@ int64_t IndexTable::GetEarliestPresentationFrame(int64_t storedPosition) {
 }
 
 /** The distance to the key frame has 8 bits and starts anew in longer groups. It is above 0 only there, because no key
- *  frame lies behind its pictures; then it may take several steps to get to the key frame. */
-int64_t IndexTable::FollowKeyFrameOffset(int64_t stored, int64_t offset) {
+ *  frame lies behind its pictures; the key frame is then a multiple of 256 pictures before the one that it names. */
+int64_t IndexTable::FollowKeyFrameOffset(int64_t stored) {
     constexpr int64_t kOffsets = 256;
-    bool isLongGroup = false;
-    while (offset != 0) {
-        if (offset > 0 && stored + offset < kOffsets) return stored + offset; // the index is odd, the group not long
-        stored += offset > 0 ? offset - kOffsets : offset;
-        if (stored <= 0) break;
-        const int64_t next = GetIndexEntryForPosition(stored).keyFrameOffset();
-        isLongGroup = isLongGroup || offset > 0 || next > 0;
-        if (!isLongGroup) break;
-        offset = next;
-    }
-    return stored;
+    NearbyEntries entries(*this);
+    const Entry* entry = entries.Find(stored);
+    const int64_t offset = entry ? entry->keyFrameOffset() : 0;
+    int64_t keyFrame = stored + offset;
+    if (offset > 0 && keyFrame >= kOffsets) keyFrame -= kOffsets; // else the index is odd, the group not long
+    while (keyFrame >= kOffsets && (entry = entries.Find(keyFrame)) && IsFarFromKeyFrame(*entry, keyFrame, entries))
+        keyFrame -= kOffsets;
+    return keyFrame;
 }
 
 int64_t IndexTable::GetKeyFrameForPosition(int64_t displayPosition, bool alreadyStepped, bool stepBack) {
@@ -167,7 +168,7 @@ int64_t IndexTable::GetKeyFrameForPosition(int64_t displayPosition, bool already
         place = std::min(place, GetDuration() - 1);
         const int64_t stored = place + GetIndexEntryForPosition(place).temporalOffset();
         const Entry entry = GetIndexEntryForPosition(stored);
-        const int64_t keyFrame = FollowKeyFrameOffset(stored, entry.keyFrameOffset());
+        const int64_t keyFrame = FollowKeyFrameOffset(stored);
 
         if (mHasIndexThatMOGCannotRead && stored == place && place > 0 && entry.flags() == kFirstIFrameFlags) {
             if (alreadyStepped) return stored;
