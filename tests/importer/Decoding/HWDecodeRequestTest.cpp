@@ -160,6 +160,7 @@ TEST(HWDecodeRequest, AStreamThatTheSessionRefusesIsDecodedInSoftware) {
         for (const HardwareClip* clip : {&intraClip, &predictedClip}) {
             EXPECT_EQ(clip->Decode(2), host::kNoError);
             EXPECT_FALSE(clip->state->IsHardwareDecodeEnabled());
+            EXPECT_EQ(clip->state->GetLastDecodedFrame(), -1) << "requests that are queued must not go on from it";
             EXPECT_TRUE(clip->state->IsQPixMapEmpty());
         }
         predicted.Expect(predictedClip, 2);

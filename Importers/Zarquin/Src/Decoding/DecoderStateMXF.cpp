@@ -250,8 +250,9 @@ void DecoderStateMXF::FrameReadyCallback(Pakrill::CodecErrorType error, QPixHand
     ScopedLock lock(mQPixMapMutex, "Zarquin::DecoderStateMXF::FrameReadyCallback");
     const auto entry = mQPixMap.find(picture);
     if (entry != mQPixMap.end()) finished.reset(picture);
+    ZEL_TRACE("DecoderStateMXF", 9,
+              "Frame Ready Callback" << (error == Pakrill::kCodecNoError ? "" : " - Decoder Error"));
     if (error != Pakrill::kCodecNoError) {
-        ZEL_TRACE("DecoderStateMXF", 9, "Frame Ready Callback - Decoder Error");
         DisableHardwareDecode();
         if (finished && entry->second.mIsReported) lost = entry->second.mFrame;
     } else if (finished) {
@@ -262,14 +263,15 @@ void DecoderStateMXF::FrameReadyCallback(Pakrill::CodecErrorType error, QPixHand
         frames.Add(picture, entry->second.mFrame);
     }
     if (finished) mQPixMap.erase(entry);
-    const bool isDrained = mQPixMap.empty();
+    // Under the lock, or it could open for the pictures of the next request.
+    if (mQPixMap.empty()) {
+        ZEL_TRACE("DecoderStateMXF", 9, "Opened Gate -- SYNC");
+        mGate.Open();
+    }
     lock.Unlock();
     if (lost)
         frames.ReportError(mTicksPerFrame * *lost,
                            {mSessionWidth, mSessionHeight, mDecoderState->GetParameters().mOutputPixelFormat});
-    if (!isDrained) return;
-    ZEL_TRACE("DecoderStateMXF", 9, "Opened Gate -- SYNC");
-    mGate.Open();
 }
 
 } // namespace Zarquin

@@ -67,10 +67,10 @@ int HWDecodeRequest::DoCPUProcessing() {
     ZEL_TRACE(kTraceCategory, 9, "DoCPUProcessing() :Sending Decode request for Sample Number " << mFrame);
     result = SendToSession() ? host::kNoError : DecodeInSoftware();
     if (result == host::kNoError && mSynchronous) result = WaitForSession();
-    if (result == host::kNoError)
-        mDecoderState->SetLastDecodedFrame(mFrame);
-    else
-        ReportDecodeError();
+    // The next request goes on from here only when the session has this frame.
+    const bool isInSession = result == host::kNoError && mDecoderState->IsHardwareDecodeEnabled();
+    mDecoderState->SetLastDecodedFrame(isInSession ? mFrame : -1);
+    if (result != host::kNoError) ReportDecodeError();
     ReleaseBuffers();
     return result;
 }

@@ -166,9 +166,7 @@ int32_t Zarquin::DoHWDecode(const host::SourceVideoRecord& record, const Playbac
                             record.formats->width, record.formats->height, state.mEssenceDescriptor->mPixelFormat,
                             state.mDecoderState, GetSettings(record), record.colorSpace, record.colorCode);
     request.SetSynchronous(true);
-    const int32_t result = Deliver(RunRequest(request, record, frame, *state.mDecoderState), record);
-    if (result == host::kNoError) state.mDecoderState->SetLastDecodedFrame(frame);
-    return result;
+    return Deliver(RunRequest(request, record, frame, *state.mDecoderState), record);
 }
 
 int32_t Zarquin::DecodeFrameArriRawMXF(const host::SourceVideoRecord& record, const PlaybackState& state,
