@@ -2,6 +2,7 @@
 
 #include "host/HostRecords.h"
 #include "host/QPix.h"
+#include "zelcore/Guid.h"
 
 #include <cstdint>
 #include <memory>
@@ -40,8 +41,8 @@ public:
     void ReportError(int64_t ticks, const host::FrameFormat& format) const;
 
     uint32_t GetImporterID() const { return mImporterID; }
-    /// Whether both stand for the same pictures.
-    bool operator==(const HostFrames& other) const;
+    /// Equal for objects that stand for the same pictures.
+    zelcore::utility::Guid GetIdentifier() const;
 
 private:
     uint32_t mImporterID;

@@ -4,7 +4,6 @@
 #include "zelcore/Memory.h"
 
 #include <cstring>
-#include <string_view>
 
 namespace Importer {
 
@@ -35,12 +34,13 @@ HostFrames::HostFrames(uint32_t importerID, std::shared_ptr<RecycledMemory> sett
                        uint32_t colorCode)
     : mImporterID(importerID), mSettings(std::move(settings)), mColorSpace(colorSpace), mColorCode(colorCode) {}
 
-bool HostFrames::operator==(const HostFrames& other) const {
-    const auto getText = [](const auto& settings) {
-        return std::string_view(static_cast<const char*>(GetBytes(settings)), GetSize(settings));
-    };
-    return mImporterID == other.mImporterID && mColorSpace == other.mColorSpace && mColorCode == other.mColorCode &&
-           getText(mSettings) == getText(other.mSettings);
+zelcore::utility::Guid HostFrames::GetIdentifier() const {
+    zelcore::utility::Murmur3MixerState hash;
+    UpdateHashState(hash, &mImporterID, sizeof(mImporterID));
+    UpdateHashState(hash, &mColorSpace, sizeof(mColorSpace));
+    UpdateHashState(hash, &mColorCode, sizeof(mColorCode));
+    UpdateHashState(hash, GetBytes(mSettings), GetSize(mSettings));
+    return GetHashResult(hash);
 }
 
 void HostFrames::Add(QPixHandle picture, int64_t frame) const {

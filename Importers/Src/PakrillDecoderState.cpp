@@ -75,8 +75,10 @@ CodecErrorType Run(Operation operation) {
         return operation();
     } catch (const std::exception& exception) {
         zelcore::logging::LogException(exception, "Pakrill::DecoderState::DecodeFrame");
-        return kCodecException;
+    } catch (...) {
+        ZEL_TRACE("PakrillDecoderState", 1, "Pakrill::DecoderState::DecodeFrame: unknown exception");
     }
+    return kCodecException;
 }
 
 class PrivateDecoderState final : public DecoderState {

@@ -21,6 +21,7 @@ FfmpegStream ReadFfmpegStream(const std::string& path, size_t maximumPackets, in
 
     FfmpegStream stream;
     const AVStream& found = *file->streams[index];
+    stream.codec = found.codecpar->codec_id;
     stream.width = found.codecpar->width;
     stream.height = found.codecpar->height;
     if (const auto* format = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(found.codecpar->format)))
@@ -32,7 +33,10 @@ FfmpegStream ReadFfmpegStream(const std::string& path, size_t maximumPackets, in
     const std::unique_ptr<AVPacket, void (*)(AVPacket*)> packet(av_packet_alloc(),
                                                                 [](AVPacket* unused) { av_packet_free(&unused); });
     while (stream.packets.size() < maximumPackets && av_read_frame(file.get(), packet.get()) >= 0) {
-        if (packet->stream_index == index) stream.packets.emplace_back(packet->data, packet->data + packet->size);
+        if (packet->stream_index == index) {
+            if (packet->flags & AV_PKT_FLAG_KEY) stream.keyFrames.push_back(stream.packets.size());
+            stream.packets.emplace_back(packet->data, packet->data + packet->size);
+        }
         av_packet_unref(packet.get());
     }
     return stream;

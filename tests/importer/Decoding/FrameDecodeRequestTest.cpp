@@ -209,6 +209,19 @@ TEST(FrameDecodeRequest, ReadingTellsHowItEnded) {
     EXPECT_TRUE((Read(*cut.MakeRequest(2, kAsItIs)) == ReadResult{host::kOperationFailed, {}, false}));
 }
 
+TEST(FrameDecodeRequest, AReadThatThrowsEndsAllTheSame) {
+    struct ShortOfMemory : FrameDecodeRequest {
+        using FrameDecodeRequest::FrameDecodeRequest;
+        int InitiateIO(const std::function<void(int)>& completion) override {
+            mCompletion = completion;
+            return PostRead(&ShortOfMemory::Throw) ? host::kNoError : host::kOperationFailed;
+        }
+        void Throw() { throw std::bad_alloc(); }
+    };
+    const IntraClip clip(test_support::Clip("prores-narrow.mxf"), {"apcs"_codec, "v211"_format, 330, 180});
+    EXPECT_EQ(Read(*clip.MakeRequest<ShortOfMemory>(0, "v211"_format)).completion, host::kOperationFailed);
+}
+
 TEST(FrameDecodeRequest, SectorsCoverTheFrame) {
     struct Case {
         uint64_t offset, size, start, length;

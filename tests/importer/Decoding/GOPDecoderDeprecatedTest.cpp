@@ -4,7 +4,9 @@
 #include "host/ResultCodes.h"
 #include "importer/Index/LongGOP.h"
 #include "importer/support/LongGOPClip.h"
+#include "support/DamagedClips.h"
 #include "support/FfmpegPictures.h"
+#include "support/FfmpegStream.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
@@ -12,7 +14,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <functional>
 
 using namespace Zarquin;
@@ -26,9 +27,10 @@ const LongGOPClip::Description kDescription{"mpg2"_codec, "yv17"_format, kWidth,
 
 class TestDecoder : public GOPDecoderDeprecated {
 public:
-    explicit TestDecoder(const LongGOPClip& clip, bool isSynchronous = false, FrameSize size = {kWidth, kHeight})
+    explicit TestDecoder(const LongGOPClip& clip, bool isSynchronous = false, FrameSize size = {kWidth, kHeight},
+                         const VmSDKGuid& colors = {})
         : GOPDecoderDeprecated(clip.essence, clip.file, size,
-                               Importer::HostFrames(clip.state->GetImporterID(), nullptr, {}), isSynchronous) {}
+                               Importer::HostFrames(clip.state->GetImporterID(), nullptr, colors), isSynchronous) {}
 };
 
 TEST(GOPDecoderDeprecated, ReadsTheGroupThatAFrameNeeds) {
@@ -69,7 +71,7 @@ TEST(GOPDecoderDeprecated, AGroupIsReadOnceHoweverManyAskForIt) {
     EXPECT_EQ(first.ReadGOP(5, true), host::kNoError);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(second.ReadGOP(7, true), host::kFrameInFlight);
     ASSERT_EQ(clip.file->mGOPFrameGates.size(), 1u);
-    const auto gate = clip.file->mGOPFrameGates.at({7, kWidth, kHeight});
+    const auto gate = clip.file->mGOPFrameGates.at(second.InFlight(7));
 
     // The second request relies on the first one, which nobody can stop any more.
     first.CancelFrameInGOP(5);
@@ -80,25 +82,24 @@ TEST(GOPDecoderDeprecated, AGroupIsReadOnceHoweverManyAskForIt) {
     EXPECT_EQ(TestDecoder(clip).ReadGOP(7, true), host::kNothingToDo);
 }
 
-TEST(GOPDecoderDeprecated, AFrameArrivesAtEachSizeThatIsAskedFor) {
+TEST(GOPDecoderDeprecated, AFrameArrivesAtEachSizeAndInAllColoursThatAreAskedFor) {
     const LongGOPClip clip(test_support::Clip("mpeg2-closed.mxf"), kDescription, kFrames);
     constexpr GOPDecoder::FrameSize kSizes[] = {{kWidth, kHeight}, {kWidth / 2, kHeight / 2}};
-    TestDecoder whole(clip, false, kSizes[0]), half(clip, false, kSizes[1]);
-    for (TestDecoder* decoder : {&whole, &half}) EXPECT_EQ(decoder->ReadGOP(5, true), host::kNoError);
-    for (TestDecoder* decoder : {&whole, &half}) EXPECT_EQ(decoder->DecodeGOP(), host::kNoError);
+    constexpr VmSDKGuid kColors{{1, 2, 3}};
+    TestDecoder whole(clip, false, kSizes[0]), half(clip, false, kSizes[1]), other(clip, false, kSizes[0], kColors);
+    for (TestDecoder* decoder : {&whole, &half, &other}) EXPECT_EQ(decoder->ReadGOP(5, true), host::kNoError);
+    for (TestDecoder* decoder : {&whole, &half, &other}) EXPECT_EQ(decoder->DecodeGOP(), host::kNoError);
     for (const auto [width, height] : kSizes)
         EXPECT_TRUE(clip.GetHostFrames().Find(7, {width, height, kDescription.pixelFormat})) << width;
+    EXPECT_TRUE(
+        Importer::HostFrames(clip.state->GetImporterID(), nullptr, kColors).Find(7, {0, 0, kDescription.pixelFormat}));
     EXPECT_TRUE(clip.IsIdle());
 }
 
 /// Makes a copy of a clip of which a picture is lost.
 std::string Damage(const std::string& clip, const std::string& copy, int64_t stored) {
-    std::filesystem::copy_file(clip, copy);
-    uint64_t size = 0, offset = 0;
-    EXPECT_EQ(LongGOPClip(clip, kDescription, kFrames).file->GetFrameInfo(stored, size, offset), host::kNoError);
-    std::fstream file(copy, std::ios::in | std::ios::out | std::ios::binary);
-    file.seekp(static_cast<std::streamoff>(offset));
-    file << std::string(size, '\0');
+    const auto frames = test_support::ReadFfmpegStream(clip, stored + 1).packets;
+    test_support::CopyWithDamage(clip, copy, frames.back(), test_support::Damage::lostWhole);
     return copy;
 }
 
@@ -126,6 +127,8 @@ TEST(GOPDecoderDeprecated, LeavesNoFrameInFlightHoweverItEnds) {
     };
     const Case kCases[] = {
         {"decoded", path, nothing, nothing, host::kNoError, host::kNoError},
+        {"quieted", path, [](auto&, const LongGOPClip& clip) { clip.file->CloseFile(); }, nothing, host::kNoError,
+         host::kNoError},
         {"cancelled early", path, cancel, nothing, host::kNothingToDo, host::kOperationFailed},
         {"cancelled while it reads", path, cancelWhileItReads, nothing, host::kNothingToDo, host::kNothingToDo},
         {"cancelled late", path, nothing, cancel, host::kNoError, host::kNothingToDo},

@@ -1,11 +1,16 @@
 #include "HSX/File.h"
+#include "host/FrameCache.h"
+#include "host/HostReports.h"
 #include "host/ResultCodes.h"
 #include "importer/Clips/P2Card.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/MxfTestWriter.h"
+#include "support/DamagedClips.h"
 #include "support/FfmpegPictures.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
+#include "zelcore/Strings.h"
+#include "zelcore/ThreadPool.h"
 #include "zelcore/Trace.h"
 
 #include <gtest/gtest.h>
@@ -67,6 +72,7 @@ constexpr Case kCases[] = {
     {"MPEG2", "mpeg2-ntsc.mxf"},
     {"MPEG2ClosedGroups", "mpeg2-closed.mxf"},
     {"AVC", "h264-open.h264"},
+    {"AVCWith16BPictures", "h264-16b.h264"},
     {"AVCWithoutOrder", "h264-open.mxf", Order::stored},
     {"HEVC", "hevc.hevc"},
 };
@@ -121,6 +127,23 @@ TEST_P(EveryPicture, EqualsTheOneThatFfmpegDecodes) {
 INSTANTIATE_TEST_SUITE_P(AsyncZarquin, EveryPicture, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });
 
+TEST(AsyncZarquin, GroupsMayHaveMoreThan256Pictures) {
+    const std::string path = test_support::Clip("mpeg2-long-groups.mxf");
+    const DecodedClip decoded = test_support::DecodeWithFfmpeg(path, 600);
+    const HostedImporter importer;
+    const DescribedClip clip(importer, path);
+    const HostedPlayer player(clip);
+    // Around the ends of the two groups, and each without the help of another.
+    for (const int64_t first : {254, 512}) {
+        for (int64_t frame = first; frame < first + 8; ++frame) {
+            ASSERT_EQ(player.Start(frame, clip.GetOwnFormat()), host::kNoError);
+            ExpectShows(player.WaitForPicture(frame), decoded, frame, {});
+            player.Flush();
+            host::FrameCache::Instance().PurgeImporter(clip.importerID);
+        }
+    }
+}
+
 TEST(AsyncZarquin, PicturesOfASplitRecordingComeFromEachOfItsFiles) {
     struct Recording {
         const char* stream;
@@ -164,6 +187,84 @@ TEST(AsyncZarquin, PicturesOfASplitRecordingComeFromEachOfItsFiles) {
         }
     }
 }
+
+// ---- Damage
+
+using test_support::Damage;
+
+/// How often the user and the host have heard of a frame.
+struct Reports {
+    Reports(const DescribedClip& clip, int64_t frame) {
+        const std::u16string text =
+            zelcore::string::Std8ToUTF16String("retrieving frame " + std::to_string(frame) + " ");
+        for (const auto& event : host::HostReports::Instance().GetEvents())
+            toUser += event.description.find(text) != text.npos;
+        for (const auto& error : host::HostReports::Instance().GetFrameErrors())
+            toHost += error.ticks == frame * clip.GetTicksPerFrame();
+    }
+    int toUser = 0, toHost = 0;
+};
+
+struct DamageCase {
+    const char* name;
+    const char* clip;
+    int frame;
+    Damage damage;
+    int firstLost, lastLost;
+    int spared = -1; ///< between them
+};
+// Groups of MPEG-2 are IBBPBBP... of 15 and open; those of H.264 are closed and stored as 0 4 2 1 3 8 ... up to 11.
+constexpr DamageCase kDamageCases[] = {
+    {"MPEG2BPicture", "ntsc-non-drop.mxf", 16, Damage::lostMiddle, 16, 16},
+    {"MPEG2UnreadableBPicture", "ntsc-non-drop.mxf", 16, Damage::lostKey, 16, 16},
+    {"MPEG2PPicture", "ntsc-non-drop.mxf", 21, Damage::lostMiddle, 19, 29},
+    {"MPEG2UnreadablePPicture", "ntsc-non-drop.mxf", 18, Damage::lostKey, 16, 29},
+    {"MPEG2KeyFrame", "ntsc-non-drop.mxf", 15, Damage::lostWhole, 13, 29},
+    {"AVCBPicture", "h264-closed.h264", 13, Damage::lostEnd, 13, 13},
+    {"AVCUnreadableBPicture", "h264-closed.h264", 13, Damage::lostKey, 13, 13},
+    {"AVCBPictureThatOthersNeed", "h264-closed.h264", 14, Damage::lostWhole, 13, 23, 16},
+    {"AVCPPicture", "h264-closed.h264", 20, Damage::lostMiddle, 17, 23},
+    {"AVCFirstKeyFrame", "h264-closed.h264", 0, Damage::lostEnd, 0, 11},
+    {"HEVCKeyFrame", "hevc.hevc", 0, Damage::lostMiddle, 0, 11},
+};
+class DamagedPicture : public testing::TestWithParam<DamageCase> {};
+
+TEST_P(DamagedPicture, CostsThoseThatReferToItAndEachIsReported) {
+    const DamageCase& test = GetParam();
+    const test_support::TemporaryFolder folder;
+    const std::string source = test_support::Clip(test.clip), path = folder / "damaged.mxf";
+    const DecodedClip decoded = test_support::DecodeWithFfmpeg(source, 60);
+    const auto unit = std::ranges::find(decoded.shown, test.frame) - decoded.shown.begin();
+    test_support::CopyWithDamage(WrapWhenBare(source, decoded.units[0].picture, folder), path,
+                                 decoded.units[unit].bytes, test.damage);
+    host::HostReports::Instance().Clear();
+    const HostedImporter importer;
+    const DescribedClip clip(importer, path);
+    const HostedPlayer player(clip);
+    const int64_t frames = std::ssize(decoded.units);
+    for (int64_t frame = 0; frame < frames; ++frame)
+        ASSERT_EQ(player.Start(frame, clip.GetOwnFormat()), host::kNoError);
+    zelcore::threads::ThreadPool::WaitUntilAllRest();
+
+    for (int64_t frame = 0; frame < frames; ++frame) {
+        SCOPED_TRACE(frame);
+        const auto picture = player.WaitForPicture(frame, {});
+        const Reports reports(clip, frame);
+        if (frame < test.firstLost || frame > test.lastLost || frame == test.spared) {
+            ExpectShows(picture, decoded, frame, {});
+            EXPECT_EQ(reports.toUser + reports.toHost, 0);
+        } else if (picture) {
+            const PictureCodes codes = test_support::GetCodes(host::GetPicture(picture.get()));
+            EXPECT_EQ(std::ranges::count(decoded.units, codes, &test_support::DecodedUnit::picture), 1) << "a good one";
+            EXPECT_EQ(reports.toUser, 1);
+        } else {
+            EXPECT_EQ(reports.toHost, 1);
+            EXPECT_LE(reports.toUser, 1);
+        }
+    }
+}
+INSTANTIATE_TEST_SUITE_P(AsyncZarquinThreads, DamagedPicture, testing::ValuesIn(kDamageCases),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 // ---- Who decodes a picture
 

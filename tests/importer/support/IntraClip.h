@@ -10,6 +10,7 @@
 #include "Module/HostSuiteCache.h"
 #include "Quorbit/DecodeRequest.h"
 #include "host/HostSuites.h"
+#include "zelmediatypes/Time.h"
 
 #include <atomic>
 #include <memory>
@@ -42,6 +43,7 @@ public:
 
         essence = std::make_shared<OmnivorousEssenceDescriptor>();
         essence->mCodec = description.codec;
+        essence->mEditRate = {25, 1};
         essence->mPixelFormat = description.pixelFormat;
         if (description.isDV) essence->mStreamFlags |= EssenceDescriptor::kDV;
         VideoFormatInfo format;
@@ -87,7 +89,7 @@ public:
         return Importer::HostFrames(mImporterID, nullptr, {}).Find(frame, {0, 0, pixelFormat});
     }
 
-    static constexpr int64_t kTicksPerFrame = 1000;
+    static constexpr int64_t kTicksPerFrame = zelmediatypes::kTicksPerSecond / 25;
     std::shared_ptr<Zarquin::MediaFileDescriptor> file;
     std::shared_ptr<Zarquin::EssenceDescriptor> essence;
     std::shared_ptr<Zarquin::ParentMediaContainer> container;

@@ -65,7 +65,7 @@ public:
 
 protected:
     /// Tells the host that the frame will not come.
-    void ReportDecodeError() const;
+    void ReportDecodeError() const { ReportDecodeError(mFrame); }
     /// Where the frame goes in the host's cache.
     Importer::HostFrames GetHostFrames() const;
     /// The compressed frame in mRawQPix, which must not be empty.
@@ -76,7 +76,8 @@ protected:
     template <class Request>
     bool PostRead(void (Request::*read)()) {
         return mIOExecutor->AsyncCall([weak = weak_from_this(), read] {
-            if (const auto request = weak.lock()) (static_cast<Request&>(*request).*read)();
+            if (const auto request = std::static_pointer_cast<Request>(weak.lock()))
+                request->RunRead([&] { (*request.*read)(); });
         });
     }
     /// Ends the reading phase that InitiateIO began. The request may be gone afterwards.
@@ -107,6 +108,8 @@ protected:
 private:
     // Reading. Each brings the frame into mRawQPix; the answers are those of InitiateIO.
 
+    /// Ends the reading phase also when `read` throws.
+    void RunRead(const std::function<void()>& read);
     /// Through the file's element reader, on the executor.
     void DoAsyncMOGRead();
     /// Whole sectors around the frame's place in the file, into memory that fits them.
@@ -123,6 +126,8 @@ private:
     void KeepRawFrame() const;
 
     // Computing
+    /// Key frames of long groups are shown at another place than `mFrame`, where they are stored.
+    void ReportDecodeError(int64_t frame) const;
     void HandThrough(MediaFileDescriptor& file, const EssenceDescriptor& essence);
     void Decode(int64_t frame, const EssenceDescriptor& essence);
 

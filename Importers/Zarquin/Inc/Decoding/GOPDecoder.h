@@ -24,9 +24,10 @@ class MediaFileDescriptor;
 /** Reads and decodes one group of pictures of an H.264 or HEVC file, for all who ask for a frame of it.
  *
  *  A group here is the run of edit units from the key frame where decoding must start until the frames asked for, and
- *  those that share their references, are complete. Decoded frames go into the host's cache, each at every size that
- * was asked for. When the decoder completes, nobody is left waiting: a frame that failed is replaced by the nearest one
- * in the cache, and the host's user is told.
+ *  those that share their references, are complete. Decoded frames go into the host's cache, each at every size
+ *  that was asked for. When the decoder completes, nobody is left waiting: a frame that failed, or refers to one that
+ *  did, is replaced by the nearest one in the cache, and the host's user is told. Without one the host hears that the
+ *  frame will not come.
  *
  *  Frame numbers count frames as they are shown, as the callers count those of the file; stored positions count edit
  *  units in the file.
@@ -127,8 +128,8 @@ private:
     /// Hold mMutex.
     bool IsUnwanted(int64_t frame);
     bool IsReferredTo(const GOPEntry& entry, MSDK::Pro::KLV::Packet& packet) const;
-    /// True when that was all that is asked for.
-    bool AddFrameInProcess(int64_t frame);
+    /// True when that entry's frame was the last one that is asked for; those behind it are skipped then.
+    bool AddFrameInProcess(size_t entry);
     /// Entries from one to before another will not be delivered.
     void Skip(size_t first, size_t end);
     void ReportReadError();
@@ -148,7 +149,8 @@ private:
     // Completion. Hold mMutex.
     struct MissingFrame {
         int64_t mFrame;
-        int64_t mSubstitute; ///< -1 when nothing replaces it
+        int64_t mSubstitute;               ///< -1 when nothing replaces it
+        std::vector<FrameSize> mLostSizes; ///< asked for, and still not in the cache
     };
     /// Fills the gaps that the requests have in the cache.
     std::vector<MissingFrame> SubstituteMissingFrames();

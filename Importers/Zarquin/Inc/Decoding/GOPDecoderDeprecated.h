@@ -28,7 +28,8 @@ struct FrameInFlight;
  *  Frame numbers count frames as they are shown, as the callers count those of the clip. Answers are host result codes.
  *
  *  Order of calls: ReadGOP, and after kNoError DecodeGOP. CancelFrameInGOP may come from another thread at any time.
- *  However a decoder ends, no frame stays in flight because of it. */
+ *  However a decoder ends, no frame stays in flight because of it, and the host hears of each one that was left to this
+ *  decoder and does not come. */
 class GOPDecoderDeprecated {
 public:
     using FrameSize = GOPDecoder::FrameSize;
@@ -45,22 +46,26 @@ public:
      *  start that need the group before may stay unread. */
     int32_t ReadGOP(int64_t frame, bool leaveOut);
     /** kNoError when the requested frame was decoded; kNothingToDo when all was cancelled; kNoDecoder. A frame that
-     *  failed is replaced by its neighbour, and the user told. */
+     *  failed, or refers to one that did, is replaced by its neighbour, and the user told. */
     int32_t DecodeGOP();
     /// Gives the whole group up, but for frames that somebody waits for.
     void CancelFrameInGOP(int64_t frame);
     /// Puts a black picture in the place of a frame that is not written yet.
     void CacheErrorFrame(int64_t frame);
 
+    /// As the file's decoders know a frame of this one.
+    FrameInFlight InFlight(int64_t frame) const;
     const std::shared_ptr<MediaFileDescriptor>& GetMediaFileDescriptor() const { return mMediaFileDescriptor; }
 
 private:
     struct Picture {
-        int64_t position; ///< stored
-        int64_t frame;    ///< by the frame index; -1 or lower for one that is never shown
+        int64_t position;   ///< stored
+        int64_t frame;      ///< by the frame index; -1 or lower for one that is never shown
+        uint8_t prediction; ///< bits of the index
     };
-    struct Substitution {
-        int64_t frame, substitute;
+    struct MissingFrame {
+        int64_t frame;
+        int64_t substitute; ///< -1 when nothing replaces it
     };
 
     // Reading, with the file's lock. kNoError with something in mPictures, or why not.
@@ -72,28 +77,26 @@ private:
     int32_t TakeOnFrame(int64_t frame);
     /// The same for the other frames that were read. kNothingToDo when all was cancelled.
     int32_t TakeOnPictures();
-    /// As the file's decoders know a frame of this one.
-    FrameInFlight InFlight(int64_t frame) const;
     /// The frame will come without this decoder's doing.
     std::optional<int32_t> FindElsewhere(int64_t frame);
     void TakeOn(int64_t frame);
     /// Everything was cancelled.
     bool IsGivenUp() const;
-    /// Nobody may go on waiting for frames that will not come.
-    void ReleaseFrames();
-    /// Lets those go who wait for a frame. Hold the file's mGOPRequestMutex.
-    void ReleaseFrame(int64_t frame);
+    /// Ends all frames that were taken on: nobody may go on waiting for one that will not come.
+    void CompleteFrames();
+    /// Lets those go who wait for a frame; false when nobody does. Hold the file's mGOPRequestMutex.
+    bool ReleaseFrame(int64_t frame);
     void ReportReadError(int64_t frame);
 
     // Decoding
     int32_t DecodePictures();
     bool StartDecoder(MainConceptDecoder& decoder);
-    /// The frame that a decoded picture is. `groupStart` is the stored position of the first picture of its group.
-    int64_t MapOutputFrame(const Picture& picture, int64_t groupStart, int32_t temporalReference) const;
+    /// The frame that a decoded picture is. `groupStart` is the stored position of the latest group header, if any.
+    int64_t MapOutputFrame(const Picture& picture, std::optional<int64_t> groupStart, int32_t temporalReference) const;
     /// False when the decoder's current picture cannot be had.
     bool CachePicture(MainConceptDecoder& decoder, int64_t frame);
-    /// Ends a frame that this decoder has taken on. Hold the file's mGOPRequestMutex.
-    std::optional<Substitution> CompleteFrame(int64_t frame);
+    /// Ends a frame that this decoder has taken on, and answers what has to be told. Hold the file's mGOPRequestMutex.
+    std::optional<MissingFrame> CompleteFrame(int64_t frame);
     /// The nearest decoded frame, rather one before; -1 for none.
     int64_t FindSubstituteFrame(int64_t frame) const;
 

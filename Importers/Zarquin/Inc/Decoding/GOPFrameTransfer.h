@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Brastel/MainConceptDecoder.h"
+#include "HostFrames.h"
 #include "Plexon/VideoFrames.h"
 #include "mxf/EssenceReaders.h"
 
@@ -21,6 +22,20 @@ class MediaFileDescriptor;
 std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescriptor& essence,
                                                              const MediaFileDescriptor& file, uint32_t poolKey,
                                                              bool decodeToFullRange);
+
+/** Takes edit units one after the other from a reader that stands at the first one. It goes on behind those that are
+ *  damaged. Hold the file's lock while it lives. */
+class EditUnitWalk {
+public:
+    EditUnitWalk(MSDK::Pro::MXFIO::ElementReader& reader, int64_t position) : mReader(reader), mPosition(position) {}
+    /// The unit has no packet when it cannot be read, or the file has ended.
+    MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit Next();
+
+private:
+    MSDK::Pro::MXFIO::ElementReader& mReader;
+    int64_t mPosition; ///< stored, of the next one
+    bool mIsInPlace = true;
+};
 
 /// What the reader tells of an edit unit, for traces.
 std::string DescribeEditUnit(const MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit& unit);
@@ -45,5 +60,9 @@ host::QPixReference MakeFilledPicture(const EssenceDescriptor& essence, int32_t 
 /** Tells the host's user that a frame is missing, with its timecode. `text` is a localised text with its key; "@0" to
  *  "@3" in it are the frame, its time, the file and `substitute`. Nothing happens for clips without a timecode. */
 void ReportMissingFrame(MediaFileDescriptor& file, int64_t frame, int64_t substitute, const char* text);
+
+/// Tells the host that a frame will not come at this size, so that it stops waiting.
+void ReportLostFrame(const EssenceDescriptor& essence, const Importer::HostFrames& frames, int64_t frame,
+                     uint32_t width, uint32_t height);
 
 } // namespace Zarquin

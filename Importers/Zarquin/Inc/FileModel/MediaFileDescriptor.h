@@ -7,6 +7,7 @@
 #include "FileModel/WideStringPair.h"
 #include "SharedSlot.h"
 #include "mxf/Forward.h"
+#include "zelcore/Guid.h"
 #include "zelcore/Threads.h"
 #include "zelmediatypes/ColorSpace.h"
 
@@ -59,7 +60,8 @@ class IndexTable;
 /// A frame that a decoder of MPEG-2 or proxy essence reads or decodes.
 struct FrameInFlight {
     int64_t mFrame;
-    uint32_t mWidth, mHeight; ///< of the picture that it makes
+    uint32_t mWidth, mHeight;           ///< of the picture that it makes
+    zelcore::utility::Guid mHostFrames; ///< where that goes
     auto operator<=>(const FrameInFlight&) const = default;
 };
 
@@ -289,6 +291,8 @@ protected:
     // Steps of opening.
     void OpenReaders(bool smallBlocks);
     void ReadHeader();
+    /// Closes the file under those who use it: they go on when it is open again.
+    void CloseReaders();
     void ChooseEssenceContainer(const MSDK::Pro::Metadata::Structural::Preface& preface);
     void ReadIdentification(const MSDK::Pro::Metadata::Structural::Preface& preface);
     void AddExternalPicture(const std::u16string& path,

@@ -54,4 +54,7 @@ inline const host::QPixCacheSuite* GetQPixCacheSuite() { return GetHostSuite<hos
 inline const host::QPixCreator2Suite* GetQPixCreator2Suite() { return GetHostSuite<host::QPixCreator2Suite>(); }
 inline const host::QPixSuite* GetQPixSuite() { return GetHostSuite<host::QPixSuite>(); }
 
+/// The length of a frame on the host's clock. At least 1: times are divided by it.
+int64_t GetTicksPerFrame(int32_t rateNumerator, int32_t rateDenominator);
+
 } // namespace Zarquin

@@ -109,6 +109,15 @@ int FrameDecodeRequest::InitiateIO(const std::function<void(int)>& completion) {
     return PostRead(&FrameDecodeRequest::DoAsyncMOGRead) ? host::kNoError : RefuseIO(host::kOperationFailed);
 }
 
+void FrameDecodeRequest::RunRead(const std::function<void()>& read) {
+    try {
+        read();
+    } catch (const std::exception& exception) { // such as a lack of memory; the host's queue would wait for ever
+        zelcore::logging::LogException(exception, "FrameDecodeRequest");
+        CompleteIO(host::kOperationFailed);
+    }
+}
+
 void FrameDecodeRequest::CompleteIO(int result) {
     if (const auto completion = std::exchange(mCompletion, nullptr)) completion(result);
 }
@@ -158,7 +167,7 @@ void FrameDecodeRequest::Decode(int64_t frame, const EssenceDescriptor& essence)
     QPixHandle decoded = nullptr;
     const bool succeeded = mDecoderState->DecodeFrame(decoded, wanted);
     const host::QPixReference picture(decoded);
-    if (!succeeded || !picture) return ReportDecodeError();
+    if (!succeeded || !picture) return ReportDecodeError(frame);
     GetHostFrames().Add(picture.get(), frame);
 }
 
@@ -209,9 +218,8 @@ Importer::HostFrames FrameDecodeRequest::GetHostFrames() const {
     return {mDecoderState->GetImporterID(), mSampleData, mColorSpace, mCacheValue};
 }
 
-void FrameDecodeRequest::ReportDecodeError() const {
-    GetHostFrames().ReportError(mDecoderState->GetTicksPerFrame() * mFrame,
-                                {mDecodeWidth, mDecodeHeight, mPixelFormat});
+void FrameDecodeRequest::ReportDecodeError(int64_t frame) const {
+    GetHostFrames().ReportError(mDecoderState->GetTicksPerFrame() * frame, {mDecodeWidth, mDecodeHeight, mPixelFormat});
 }
 
 int FrameDecodeRequest::CancelDuringCPUProcessing() {

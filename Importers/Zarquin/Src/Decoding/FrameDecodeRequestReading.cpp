@@ -54,7 +54,11 @@ void FrameDecodeRequest::DoAsyncMOGRead() {
         zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "DoMOGIO", mFrame);
         const DecoderStateMXF::FramePlace place = mDecoderState->FindFrame(mFrame);
         QPixHandle buffer = nullptr;
-        if (place.mFile) status = place.mFile->ReadCompressedFrame(mFrame - place.mSegment->mStart, buffer, mRawSize);
+        const auto essence = mDecoderState->GetEssenceDescriptor();
+        if (place.mFile && essence) {
+            const auto editUnit = static_cast<int64_t>(essence->ScaleFrameCount(mFrame)) - place.mSegment->mStart;
+            status = place.mFile->ReadCompressedFrame(editUnit, buffer, mRawSize);
+        }
         mRawQPix.reset(buffer);
     }
     if (status != host::kNoError)

@@ -31,8 +31,11 @@ void GOPDecoder::Complete() {
         missing = SubstituteMissingFrames();
     }
     // The host may take its time to tell its user, and the metadata may have to be read.
-    for (const auto& [frame, substitute] : missing)
+    for (const auto& [frame, substitute, lostSizes] : missing) {
         ReportMissingFrame(*mMediaFileDescriptor, frame, substitute, substitute < 0 ? kErrorText : kSubstitutionText);
+        for (const auto [width, height] : lostSizes)
+            ReportLostFrame(*mEssenceDescriptor, mHostFrames, frame, width, height);
+    }
     {
         const ScopedLock lock(mMutex, "GOPDecoder complete");
         OpenGates();
@@ -47,13 +50,15 @@ std::vector<GOPDecoder::MissingFrame> GOPDecoder::SubstituteMissingFrames() {
     std::optional<Neighbour> substitute;
     for (const auto& [frame, sizes] : std::exchange(mOfficialFrameRequests, {})) {
         bool isMissing = false;
+        std::vector<FrameSize> lostSizes;
         for (const FrameSize size : sizes) {
             if (IsFrameCached(frame, size)) continue;
             isMissing = true;
             if (!substitute) substitute = FindNeighbour(frame, size);
             if (substitute->mPicture) mHostFrames.AddForAnyColor(substitute->mPicture.get(), frame);
+            if (!IsFrameCached(frame, size)) lostSizes.push_back(size);
         }
-        if (isMissing) missing.push_back({frame, substitute->mFrame});
+        if (isMissing) missing.push_back({frame, substitute->mFrame, std::move(lostSizes)});
     }
     return missing;
 }

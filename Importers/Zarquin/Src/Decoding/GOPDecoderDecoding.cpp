@@ -4,6 +4,7 @@
 #include "Decoding/GOPDecoder.h"
 #include "Decoding/GOPDecoderManager.h"
 #include "Decoding/GOPFrameTransfer.h"
+#include "Decoding/PictureReferences.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
@@ -105,13 +106,17 @@ bool GOPDecoder::StartDecoder() {
 
 void GOPDecoder::DecodePictures() {
     const OutputMap output(mGOPEntries, IsAVCOrHEVC()); // nobody writes them after reading
+    std::vector<PictureReferences::Picture> pictures;
+    for (const GOPEntry& entry : mGOPEntries)
+        if (!entry.mSkip) pictures.push_back({entry.mFrame, entry.mFrameType});
+    PictureReferences references(mEssenceDescriptor->mCodec, std::move(pictures), mCompressedData.GetUnits());
     zelcore::utility::Timer timer;
     timer.Start();
     int64_t latest = -1;
     int32_t picture = 0;
     for (size_t group = 0; picture < mUnitCount && !IsRestUnwanted(); ++picture) {
         int32_t temporalReference = 0, flag = 0;
-        const bool isDecoded = mDecoder->QueueNextPicture(temporalReference, flag);
+        const bool isDecoded = references.IsNextWhole(mDecoder->QueueNextPicture(temporalReference, flag));
         if (picture > 0 && flag == 1) ++group;
         // A failed picture has its place too.
         const int64_t frame = output.MapOutput(picture, group, temporalReference);

@@ -27,22 +27,23 @@ constexpr int32_t kSegmentSize = 16 * 1024 * 1024, kProxySegmentSize = 384000;
 /// Where reading ends when the wanted frame does not turn up, and in streams that have nothing but key frames.
 constexpr size_t kMostPictures = 24, kMostKeyFrames = 12;
 
-constexpr uint8_t kForward = IndexEntry::kForwardPrediction, kBackward = IndexEntry::kBackwardPrediction;
+constexpr uint8_t kIntra = 0, kForward = IndexEntry::kForwardPrediction, kBackward = IndexEntry::kBackwardPrediction;
 
 zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.GOPDecoderDeprecated");
 
 /// Proxy files have no frame index. Each of their edit units holds some groups of pictures, so many at each frame rate.
 struct ProxyChunk {
     int32_t rateNumerator, rateDenominator;
-    int64_t frames;
+    int64_t groupLength, groups;
 };
-constexpr ProxyChunk kProxyChunks[] = {{24000, 1001, 48}, {25, 1, 50}, {30000, 1001, 60}};
+constexpr ProxyChunk kProxyChunks[] = {{24000, 1001, 12, 4}, {25, 1, 10, 5}, {30000, 1001, 10, 6}};
 
-int64_t GetProxyChunkLength(const MSDK::Pro::Types::Rational& rate) {
+/// Null for other rates.
+const ProxyChunk* FindProxyChunk(const MSDK::Pro::Types::Rational& rate) {
     const auto* chunk = std::ranges::find_if(kProxyChunks, [&](const ProxyChunk& each) {
         return int64_t{each.rateNumerator} * rate.denominator() == int64_t{each.rateDenominator} * rate.numerator();
     });
-    return rate.numerator() > 0 && chunk != std::end(kProxyChunks) ? chunk->frames : 0;
+    return rate.numerator() > 0 && chunk != std::end(kProxyChunks) ? chunk : nullptr;
 }
 
 /** Follows the pictures from a key frame on, in stored order.
@@ -50,18 +51,17 @@ int64_t GetProxyChunkLength(const MSDK::Pro::Types::Rational& rate) {
  *  A group goes on behind the next key frame: the pictures stored there that are shown before it need both. */
 class GroupWalk {
 public:
-    void Advance(const ElementEditUnit& unit) {
-        const bool followsKeyFrame = mPrediction == 0;
-        mPrediction = unit.flags & (kForward | kBackward);
-        const bool isKeyFrame = mPrediction == 0 || unit.keyFrameOffset == 0;
+    void Advance(uint8_t flags, int8_t keyFrameOffset) {
+        const bool followsKeyFrame = mPrediction == kIntra;
+        mPrediction = flags & (kForward | kBackward);
+        const bool isKeyFrame = mPrediction == kIntra || keyFrameOffset == 0;
         ++mIndex;
         if (isKeyFrame && ++mKeyFrames == 2) mSecondKeyFrame = mIndex;
         mForwardPictures += mPrediction == kForward;
         mHasOnlyKeyFrames = mSecondKeyFrame == 1 && isKeyFrame && followsKeyFrame;
     }
 
-    /// Pictures behind the first one.
-    int64_t GetIndex() const { return mIndex; }
+    uint8_t GetPrediction() const { return mPrediction; }
     int64_t GetSecondKeyFrame() const { return mSecondKeyFrame; }
     bool IsAtSecondKeyFrame() const { return mKeyFrames == 2 && mIndex == mSecondKeyFrame; }
     bool HasOnlyKeyFrames() const { return mHasOnlyKeyFrames; }
@@ -81,6 +81,16 @@ private:
     bool mHasOnlyKeyFrames = false;
 };
 
+/// Where decoding must start to show a picture.
+int64_t FindStartPosition(IndexTable& index, int64_t shown, bool isOldMatroxFile) {
+    const int64_t keyFrame = index.GetKeyFrameForPosition(shown, false, isOldMatroxFile);
+    // Not every index tells that a frame needs the group before.
+    const bool needsGroupBefore = keyFrame > 0 && shown < index.GetDisplayPosition(keyFrame) &&
+                                  index.GetIndexEntryForPosition(index.GetStoredPosition(shown)).forwardPrediction();
+    if (!needsGroupBefore) return keyFrame;
+    return index.GetKeyFrameForPosition(index.GetEarliestPresentationFrame(keyFrame) - 1, false, isOldMatroxFile);
+}
+
 /// No picture that is shown before this key frame refers to it.
 bool IsFollowedByForwardPicture(IndexTable& index, int64_t position) {
     return index.FindSegment(position + 1) &&
@@ -98,7 +108,7 @@ GOPDecoderDeprecated::GOPDecoderDeprecated(std::shared_ptr<EssenceDescriptor> es
       mHostFrames(std::move(hostFrames)),
       mSynchronousOrigin(synchronousOrigin) {}
 
-GOPDecoderDeprecated::~GOPDecoderDeprecated() { ReleaseFrames(); }
+GOPDecoderDeprecated::~GOPDecoderDeprecated() { CompleteFrames(); }
 
 // ---- Reading
 
@@ -114,6 +124,7 @@ int32_t GOPDecoderDeprecated::ReadGOP(int64_t frame, bool leaveOut) {
     int32_t result = TakeOnFrame(frame);
     if (result != host::kNoError) return result;
     try {
+        mMediaFileDescriptor->OpenFile(false); // requests that run on when the clip is quieted come to their end
         const bool isProxy = mEssenceDescriptor->mStreamFlags & EssenceDescriptor::kMpeg4Simple;
         result = isProxy ? ReadGOPForProxy(frame) : ReadPictures(frame, leaveOut);
         if (result == host::kNoError) result = TakeOnPictures();
@@ -121,6 +132,7 @@ int32_t GOPDecoderDeprecated::ReadGOP(int64_t frame, bool leaveOut) {
         ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during ReadGOP(): " << exception.what());
         result = host::kOperationFailed;
     }
+    fileLock.Unlock();
     if (result == host::kNothingToDo)
         ZEL_TRACE("Zarquin", 8,
                   "ReadGOP (frame " << frame << ") : Canceled an entire gop decode during the disk read phase.");
@@ -135,14 +147,12 @@ int32_t GOPDecoderDeprecated::ReadPictures(int64_t frame, bool leaveOut) {
     if (!index || !reader) return host::kOperationFailed;
     const int64_t origin = mEssenceDescriptor->mTrackOrigin;
     const bool isOldMatroxFile = mEssenceDescriptor->mIsOldMatroxFile;
-    const int64_t start = index->GetKeyFrameForPosition(frame + origin, false, isOldMatroxFile);
+    const int64_t start = FindStartPosition(*index, frame + origin, isOldMatroxFile);
     const int64_t earliest = index->GetEarliestPresentationFrame(start) - origin;
 
-    ElementEditUnit unit;
     {
         ZEL_PROFILE("Zarquin::ReadGOP::Seek", 8);
         if (start < 0 || !reader->seekEditUnit(start)) return host::kOperationFailed;
-        reader->nextEditUnit(0, unit);
     }
     mCompressedData.SetBlockSize(kSegmentSize);
     GroupWalk walk;
@@ -151,20 +161,29 @@ int32_t GOPDecoderDeprecated::ReadPictures(int64_t frame, bool leaveOut) {
         return mPictures.size() >= kMostPictures || frame <= walk.GetSecondKeyFrame() + earliest ||
                std::ranges::find(mPictures, frame, &Picture::frame) != mPictures.end();
     };
-    for (; unit.packet; reader->nextEditUnit(0, unit)) {
+    EditUnitWalk units(*reader, start);
+    for (int64_t position = start;; ++position) {
+        const ElementEditUnit unit = units.Next();
+        const bool isIndexed = index->FindSegment(position) != nullptr;
+        if (!unit.packet && !isIndexed) break;
         ZEL_TRACE("Zarquin", 7, DescribeEditUnit(unit));
         if (IsGivenUp()) return host::kNothingToDo;
-        walk.Advance(unit);
-        const int64_t position = start + walk.GetIndex();
+        // The table also knows units that cannot be read, and that the distance is 0 again 256 behind the key frame.
+        if (isIndexed) {
+            const IndexEntry entry = index->GetIndexEntryForPosition(position);
+            walk.Advance(entry.flags(), entry.keyFrameOffset());
+        } else {
+            walk.Advance(unit.flags, unit.keyFrameOffset);
+        }
         const bool isBehindGroup =
             walk.IsBehindGroup() || (walk.IsAtSecondKeyFrame() && IsFollowedByForwardPicture(*index, position));
         if (isBehindGroup && isComplete()) break;
 
         const bool isClosed = mEssenceDescriptor->IsHEVC() && unit.closedGOP;
         if (leaveOut && !isClosed && walk.IsLeading(isOldMatroxFile && start > 0)) continue;
-        const int32_t result = AppendEditUnit(*unit.packet, mCompressedData);
+        const int32_t result = unit.packet ? AppendEditUnit(*unit.packet, mCompressedData) : host::kOperationFailed;
         if (result == host::kNoError) {
-            mPictures.push_back({position, index->GetDisplayPosition(position) - origin});
+            mPictures.push_back({position, index->GetDisplayPosition(position) - origin, walk.GetPrediction()});
         } else if (mPictures.empty()) {
             return result;
         } else if (!walk.IsBidirectional()) {
@@ -179,11 +198,11 @@ int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
     ZEL_TRACE("Zarquin", 8, "ReadGOPForProxy request for frame " << frame);
     const auto track = mMediaFileDescriptor->GetPictureTrack();
     const auto* rate = track ? track->editRate() : nullptr;
-    const int64_t chunkLength = rate ? GetProxyChunkLength(*rate) : 0;
+    const ProxyChunk* layout = rate ? FindProxyChunk(*rate) : nullptr;
     const auto storage = mMediaFileDescriptor->GetContentStorageReader(0);
-    if (chunkLength == 0 || frame < 0 || !storage) return host::kOperationFailed;
+    if (!layout || frame < 0 || !storage) return host::kOperationFailed;
 
-    const int64_t start = frame / chunkLength * chunkLength;
+    const int64_t chunkLength = layout->groupLength * layout->groups, start = frame / chunkLength * chunkLength;
     const auto reader = storage->elementReader(GetTrackName(*track), 0, -1, {rate->numerator(), rate->denominator()});
     if (!reader || !reader->seekEditUnit(start)) return host::kOperationFailed;
     ElementEditUnit chunk;
@@ -196,14 +215,15 @@ int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
     const int32_t result = AppendEditUnit(*chunk.packet, mCompressedData);
     if (result != host::kNoError) return result;
     const int64_t end = std::min(start + chunkLength, mMediaFileDescriptor->mVideoFormat->mDuration);
-    for (int64_t next = start; next < end; ++next) mPictures.push_back({next, next});
+    for (int64_t next = start; next < end; ++next)
+        mPictures.push_back({next, next, next % layout->groupLength == 0 ? kIntra : kForward});
     return host::kNoError;
 }
 
 // ---- Frames in flight
 
 FrameInFlight GOPDecoderDeprecated::InFlight(int64_t frame) const {
-    return {frame, mFrameSize.mWidth, mFrameSize.mHeight};
+    return {frame, mFrameSize.mWidth, mFrameSize.mHeight, mHostFrames.GetIdentifier()};
 }
 
 std::optional<int32_t> GOPDecoderDeprecated::FindElsewhere(int64_t frame) {
@@ -244,25 +264,21 @@ void GOPDecoderDeprecated::TakeOn(int64_t frame) {
 }
 
 bool GOPDecoderDeprecated::IsGivenUp() const {
-    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "GOPDecoderDeprecated::IsGivenUp");
+    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "ReadGOPIntoBuffer checking mOutstandingFrameRequests");
     return !mSynchronousOrigin && mFramesTakenOn.empty();
 }
 
-void GOPDecoderDeprecated::ReleaseFrames() {
-    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "GOPDecoderDeprecated::ReleaseFrames");
-    for (const int64_t frame : mFramesTakenOn) ReleaseFrame(frame);
-    mFramesTakenOn.clear();
-}
-
-void GOPDecoderDeprecated::ReleaseFrame(int64_t frame) {
+bool GOPDecoderDeprecated::ReleaseFrame(int64_t frame) {
     MediaFileDescriptor& file = *mMediaFileDescriptor;
     file.mOutstandingFrameRequests.erase(InFlight(frame));
-    if (const auto gate = file.mGOPFrameGates.extract(InFlight(frame))) gate.mapped()->Open();
+    const auto gate = file.mGOPFrameGates.extract(InFlight(frame));
+    if (gate) gate.mapped()->Open();
+    return !gate.empty();
 }
 
 void GOPDecoderDeprecated::ReportReadError(int64_t frame) {
     ZEL_TRACE("Zarquin", 6, "Read error encountered at frame " << frame);
-    ReleaseFrames();
+    CompleteFrames();
 }
 
 void GOPDecoderDeprecated::CancelFrameInGOP(int64_t frame) {

@@ -2,6 +2,7 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/GOPDecoderDeprecated.h"
 #include "Decoding/GOPFrameTransfer.h"
+#include "Decoding/PictureReferences.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
 #include "host/ResultCodes.h"
@@ -35,16 +36,7 @@ int32_t GOPDecoderDeprecated::DecodeGOP() {
     ZEL_PROFILE("Zarquin::DecodeGOP", 6);
     const zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "Decoding", mRequestedFrame);
     const int32_t result = DecodePictures();
-
-    std::vector<Substitution> substitutions;
-    {
-        ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "DecodeGOP removing from mOutstandingFrameRequests");
-        for (const int64_t frame : std::exchange(mFramesTakenOn, {}))
-            if (const auto substitution = CompleteFrame(frame)) substitutions.push_back(*substitution);
-    }
-    // A report may read the file, whose lock is taken before the other one.
-    for (const auto& [frame, substitute] : substitutions)
-        ReportMissingFrame(*mMediaFileDescriptor, frame, substitute, kSubstitutionText);
+    CompleteFrames();
     return result;
 }
 
@@ -56,7 +48,11 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
     if (!decoder) return host::kNoDecoder;
     if (!StartDecoder(*decoder)) return host::kOperationFailed;
 
-    int64_t groupStart = mPictures.front().position, frame = 0;
+    std::vector<PictureReferences::Picture> stored;
+    for (const Picture& picture : mPictures) stored.push_back({picture.frame, picture.prediction});
+    PictureReferences references(mEssenceDescriptor->mCodec, std::move(stored), mCompressedData.GetUnits());
+    std::optional<int64_t> groupStart;
+    int64_t frame = 0;
     for (const Picture& picture : mPictures) {
         if (IsGivenUp()) {
             ZEL_TRACE("Zarquin", 8,
@@ -65,7 +61,7 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
             return host::kNothingToDo;
         }
         int32_t temporalReference = 0, startsGroup = 0;
-        bool isDecoded = decoder->QueueNextPicture(temporalReference, startsGroup);
+        bool isDecoded = references.IsNextWhole(decoder->QueueNextPicture(temporalReference, startsGroup));
         // Those behind a lost picture count from it all the same.
         if (startsGroup == 1) groupStart = picture.position;
         if (isDecoded) {
@@ -90,11 +86,15 @@ bool GOPDecoderDeprecated::StartDecoder(MainConceptDecoder& decoder) {
     return decoder.FindSequenceHeader() && decoder.ProcessSequenceHeader();
 }
 
-int64_t GOPDecoderDeprecated::MapOutputFrame(const Picture& picture, int64_t groupStart,
+int64_t GOPDecoderDeprecated::MapOutputFrame(const Picture& picture, std::optional<int64_t> groupStart,
                                              int32_t temporalReference) const {
-    if (mEssenceDescriptor->mCodec != "mpg2"_codec) return picture.frame;
-    // Some writers' index does not know that pictures are reordered; the pictures themselves do.
-    return groupStart - mEssenceDescriptor->mTrackOrigin + mMediaFileDescriptor->mStartPosition + temporalReference;
+    if (mEssenceDescriptor->mCodec != "mpg2"_codec || !groupStart) return picture.frame;
+    // Some writers' index does not know that pictures are reordered; the pictures themselves do. They count with 10
+    // bits, and are shown near the place where they are stored.
+    constexpr int64_t kCounts = 1024;
+    const int64_t rounds = (picture.position - *groupStart - temporalReference + kCounts / 2) / kCounts;
+    const int64_t place = *groupStart + rounds * kCounts + temporalReference;
+    return place - mEssenceDescriptor->mTrackOrigin + mMediaFileDescriptor->mStartPosition;
 }
 
 bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t frame) {
@@ -103,8 +103,6 @@ bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t fra
         ZEL_TRACE("Zarquin", 7, "Discarding frame " << frame << " as it's outside the reported duration of the clip.");
         return true;
     }
-    // The group before may have brought the key frame.
-    if (IsFrameCached(frame)) return true;
     const host::QPixReference picture = TransferPicture(
         *mEssenceDescriptor, decoder, static_cast<int32_t>(mFrameSize.mWidth), static_cast<int32_t>(mFrameSize.mHeight),
         decoder.GetDecodeBufferHeight(), [&] { return decoder.TransferCurrentPicture(); });
@@ -116,18 +114,34 @@ bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t fra
     return true;
 }
 
-auto GOPDecoderDeprecated::CompleteFrame(int64_t frame) -> std::optional<Substitution> {
-    std::optional<Substitution> substitution;
+void GOPDecoderDeprecated::CompleteFrames() {
+    std::vector<MissingFrame> missing;
+    {
+        ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "DecodeGOP removing from mOutstandingFrameRequests");
+        for (const int64_t frame : std::exchange(mFramesTakenOn, {}))
+            if (const auto toTell = CompleteFrame(frame)) missing.push_back(*toTell);
+    }
+    // A report may read the file, whose lock is taken before the other one.
+    for (const auto& [frame, substitute] : missing) {
+        if (substitute >= 0)
+            ReportMissingFrame(*mMediaFileDescriptor, frame, substitute, kSubstitutionText);
+        else
+            ReportLostFrame(*mEssenceDescriptor, mHostFrames, frame, mFrameSize.mWidth, mFrameSize.mHeight);
+    }
+}
+
+auto GOPDecoderDeprecated::CompleteFrame(int64_t frame) -> std::optional<MissingFrame> {
     const bool isMissing = mMediaFileDescriptor->mOutstandingFrameRequests.contains(InFlight(frame)) &&
                            !mDecodedFrames.contains(frame) && !IsFrameCached(frame);
     const int64_t substitute = isMissing ? FindSubstituteFrame(frame) : -1;
     const host::QPixReference picture = substitute >= 0 ? LookUpCachedFrame(substitute) : nullptr;
-    if (picture) {
-        mHostFrames.AddForAnyColor(picture.get(), frame);
-        substitution = {frame, substitute};
-    }
-    ReleaseFrame(frame);
-    return substitution;
+    if (picture) mHostFrames.AddForAnyColor(picture.get(), frame);
+    const bool isAwaited = ReleaseFrame(frame);
+    if (picture) return MissingFrame{frame, substitute};
+    // Requests that left their frame to this decoder have ended; its own one is still there to speak for itself.
+    const bool isOfOwnRequest = !mSynchronousOrigin && frame == mRequestedFrame;
+    if (isMissing && isAwaited && !isOfOwnRequest) return MissingFrame{frame, -1};
+    return std::nullopt;
 }
 
 int64_t GOPDecoderDeprecated::FindSubstituteFrame(int64_t frame) const {

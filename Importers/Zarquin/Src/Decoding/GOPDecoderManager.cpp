@@ -108,7 +108,7 @@ bool GOPDecoderManager::DecodeRequest(int64_t frame, FrameSize size, uint32_t im
 
     GOPDecoder::GateSlot gate;
     const auto isTakenBy = [&](const Decoder& decoder) {
-        return decoder->GetHostFrames() == hostFrames &&
+        return decoder->GetHostFrames().GetIdentifier() == hostFrames.GetIdentifier() &&
                decoder->RegisterOfficialDecodeRequest(frame, size, picture ? &gate : nullptr, partialDecode);
     };
     std::unique_lock requestLock(mRequestMutex);

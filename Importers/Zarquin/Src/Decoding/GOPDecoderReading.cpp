@@ -1,8 +1,8 @@
 #include "Codecs/EssenceDescriptor.h"
-#include "Codecs/NalUnits.h"
 #include "Decoding/GOPDecoder.h"
 #include "Decoding/GOPDecoderManager.h"
 #include "Decoding/GOPFrameTransfer.h"
+#include "Decoding/PictureReferences.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "host/ResultCodes.h"
 #include "mxf/EssenceReaders.h"
@@ -33,16 +33,10 @@ zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.GOPDecoder"
 
 /// Whether other pictures refer to one of H.264. Those that do not say so at their beginning may be needed.
 bool IsAvcReference(Packet& packet) {
-    constexpr size_t kStartCodeLength = 3;
     std::array<uint8_t, kSliceSearch> bytes;
-    const uint8_t* end = bytes.data() + packet.value().read(bytes.data(), bytes.size());
+    const size_t size = packet.value().read(bytes.data(), bytes.size());
     packet.value().rewind();
-    const uint8_t* at = FindStartCode(bytes.data(), end);
-    for (; at + kStartCodeLength < end; at = FindStartCode(at + kStartCodeLength, end)) {
-        const uint8_t header = at[kStartCodeLength], type = header & 0x1F;
-        if (type >= kAvcSlice && type <= kAvcIdrSlice) return (header & 0x60) != 0;
-    }
-    return true;
+    return SaysItIsReference({bytes.data(), size}, "avc "_codec).value_or(true);
 }
 
 /// Exceptions of the MXF library pass.
@@ -70,9 +64,10 @@ GOPDecoder::ReadResult GOPDecoder::ReadGOPIntoBuffer() {
     {
         const ScopedLock lock(mMutex, "ReadGOP start");
         if (CloseWithoutRequests()) {
-            ZEL_TRACE(kTraceCategory, 6,
-                      "ReadGOP starting at " << mGOPFirstFrame
-                                             << " aborted due to canceled frames: " << mCanceledCount);
+            if (mCanceledCount > 0)
+                ZEL_TRACE(kTraceCategory, 6,
+                          "ReadGOP starting at " << mGOPFirstFrame
+                                                 << " aborted due to canceled frames: " << mCanceledCount);
             return ReadResult::isCanceled;
         }
     }
@@ -84,19 +79,18 @@ GOPDecoder::ReadResult GOPDecoder::ReadGOPIntoBuffer() {
     try {
         ElementReader* reader = mMediaFileDescriptor->GetVideoElementReader();
         if (!Seek(reader, mStartPosition)) return ReadResult::hasFailed;
-        for (ElementEditUnit unit; next < mGOPEntries.size(); ++next) {
-            reader->nextEditUnit(0, unit);
-            if (!unit.packet) break;
+        for (EditUnitWalk units(*reader, mStartPosition); next < mGOPEntries.size(); ++next) {
+            const ElementEditUnit unit = units.Next();
             ZEL_TRACE(kTraceCategory, 8, DescribeEditUnit(unit));
             if (IsErrorSimulated("GOPDecoderManager.SimulateReadError", gSimulatedReads)) return ReadResult::hasFailed;
             if (IsCanceledWhileReading()) return ReadResult::isCanceled;
 
             GOPEntry& entry = mGOPEntries[next];
-            if (CanLeaveOut(entry, unit.flags, *unit.packet)) continue;
-            if (AppendEditUnit(*unit.packet, mCompressedData) != host::kNoError) {
-                if (IsReferredTo(entry, *unit.packet)) break; // by those behind it
-                Skip(next, next + 1);
-            } else if (AddFrameInProcess(entry.mFrame)) {
+            if (unit.packet ? CanLeaveOut(entry, unit.flags, *unit.packet) : entry.mSkip) continue;
+            const bool isRead = unit.packet && AppendEditUnit(*unit.packet, mCompressedData) == host::kNoError;
+            // An empty unit holds its place: decoding finds out which pictures are lost with it.
+            if (!isRead && (mUnitCount == 0 || !mCompressedData.Allocate(0))) break;
+            if (AddFrameInProcess(next)) {
                 ++next;
                 break;
             }
@@ -143,13 +137,15 @@ bool GOPDecoder::IsReferredTo(const GOPEntry& entry, Packet& packet) const {
     return mEssenceDescriptor->mCodec == "avc "_codec && IsAvcReference(packet);
 }
 
-bool GOPDecoder::AddFrameInProcess(int64_t frame) {
+bool GOPDecoder::AddFrameInProcess(size_t entry) {
     const ScopedLock lock(mMutex, "ReadGOP inserting frames in process");
-    mFramesInProcess.insert(frame);
+    mFramesInProcess.insert(mGOPEntries[entry].mFrame);
     ++mUnitCount;
-    return mPartialDecode && std::ranges::all_of(mOfficialFrameRequests, [&](const auto& requests) {
-               return mFramesInProcess.contains(requests.first);
-           });
+    const auto isRead = [&](const auto& requests) { return mFramesInProcess.contains(requests.first); };
+    if (!mPartialDecode || !std::ranges::all_of(mOfficialFrameRequests, isRead)) return false;
+    // Under the same lock, or a request for one of the others could still be taken on.
+    Skip(entry + 1, mGOPEntries.size());
+    return true;
 }
 
 void GOPDecoder::Skip(size_t first, size_t end) {

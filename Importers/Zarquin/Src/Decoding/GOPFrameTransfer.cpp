@@ -180,6 +180,19 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
     return decoder;
 }
 
+MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit EditUnitWalk::Next() {
+    MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit unit;
+    try {
+        if (mIsInPlace || mReader.seekEditUnit(mPosition)) mReader.nextEditUnit(0, unit);
+    } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
+        ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during ReadGOP(): " << exception.what());
+        unit.reset();
+    }
+    mIsInPlace = unit.packet != nullptr;
+    ++mPosition;
+    return unit;
+}
+
 std::string DescribeEditUnit(const MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit& unit) {
     std::ostringstream text;
     text << "Edit Unit from start: " << unit.editUnitFromStart << ", temporal reference: " << unit.temporalReference
@@ -252,6 +265,12 @@ void ReportMissingFrame(MediaFileDescriptor& file, int64_t frame, int64_t substi
     constexpr uint32_t kFrameErrorEvent = 515;
     const Text message = LocalizeWithArguments(text, frame, time, path, substitute);
     errors->ReportEvent(kFrameErrorEvent, message.c_str(), message.c_str());
+}
+
+void ReportLostFrame(const EssenceDescriptor& essence, const Importer::HostFrames& frames, int64_t frame,
+                     uint32_t width, uint32_t height) {
+    frames.ReportError(frame * GetTicksPerFrame(essence.mEditRate.numerator(), essence.mEditRate.denominator()),
+                       {width, height, essence.mPixelFormat});
 }
 
 } // namespace Zarquin

@@ -143,6 +143,7 @@ bool MediaFileDescriptor::ReadFromFile(void* buffer, uint64_t size, uint64_t off
 
 int32_t MediaFileDescriptor::ReadCompressedFrame(int64_t frame, QPixHandle& buffer, uint64_t& size) {
     ScopedLock lock(*mMutex, "ReadCompressedFrame");
+    OpenFile(false); // as in GetFrameInfo
     buffer = nullptr;
     size = 0;
     const host::QPixSuite* pixels = GetQPixSuite();

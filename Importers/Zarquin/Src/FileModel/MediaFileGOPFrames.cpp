@@ -52,7 +52,7 @@ QPixHandle MediaFileDescriptor::DecodeGOPFrame(int64_t frame, uint32_t width, ui
         const int32_t result = decoder.ReadGOP(frame, true);
         if (result == host::kNoError) decoder.DecodeGOP();
         const bool wasInFlight =
-            result == host::kFrameInFlight && WaitForFrameInFlight(*this, {frame, width, height}, deadline);
+            result == host::kFrameInFlight && WaitForFrameInFlight(*this, decoder.InFlight(frame), deadline);
         host::QPixReference picture = frames.Find(frame, {width, height, essence->mPixelFormat});
         // The other decoder may have been given up.
         if (picture || !wasInFlight || Clock::now() >= deadline) return picture.release();

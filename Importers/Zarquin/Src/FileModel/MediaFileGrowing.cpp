@@ -113,7 +113,7 @@ void MediaFileDescriptor::CheckGrowingFileCompletion() {
     FlushCachedPartitionMetadata();
     // The readers, too, remember the partitions of the unfinished file.
     if (!IsOpen()) return;
-    CloseFile();
+    CloseReaders();
     OpenFile(false);
 }
 

@@ -158,6 +158,11 @@ void MediaFileDescriptor::ReadIdentification(const Structural::Preface& preface)
 bool MediaFileDescriptor::CloseFile() {
     ZEL_PROFILE("Zarquin::CloseFile", 1);
     mGOPDecoderManager->Close(); // it reads under the same lock
+    CloseReaders();
+    return true;
+}
+
+void MediaFileDescriptor::CloseReaders() {
     ScopedLock lock(*mMutex, "CloseFile");
     mVideoElementReader.reset();
     mAudioElementReader.reset();
@@ -167,7 +172,6 @@ bool MediaFileDescriptor::CloseFile() {
     mAsyncFileReader.Reset();
     if (IsGrowing()) FlushCachedPartitionMetadata();
     if (const auto indexTable = mIndexTable.Get()) indexTable->CloseFile();
-    return true;
 }
 
 void MediaFileDescriptor::ReleaseFileHandles() {

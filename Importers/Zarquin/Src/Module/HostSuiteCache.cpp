@@ -2,6 +2,7 @@
 
 #include "host/ResultCodes.h"
 
+#include <algorithm>
 #include <atomic>
 
 namespace Zarquin {
@@ -58,5 +59,10 @@ template const host::QPixCreatorSuite* GetHostSuite();
 template const host::QPixSuite* GetHostSuite();
 template const host::RenderInvocationSuite* GetHostSuite();
 template const host::StringSuite* GetHostSuite();
+
+int64_t GetTicksPerFrame(int32_t rateNumerator, int32_t rateDenominator) {
+    const auto* suite = GetHostSuite<host::LegacySuite>();
+    return suite ? std::max<int64_t>(suite->GetTicksPerFrame(rateNumerator, rateDenominator), 1) : 1;
+}
 
 } // namespace Zarquin

@@ -152,11 +152,9 @@ int32_t Zarquin::GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& 
 }
 
 void Zarquin::SetEssenceDescriptor(const std::shared_ptr<EssenceDescriptor>& essence) {
-    const auto* legacySuite = GetHostSuite<host::LegacySuite>();
     const int32_t numerator = essence->mEditRate.numerator(), denominator = essence->mEditRate.denominator();
     mEditRate = {numerator, denominator};
-    // Positions are divided by it.
-    mTicksPerFrame = legacySuite ? std::max<int64_t>(legacySuite->GetTicksPerFrame(numerator, denominator), 1) : 1;
+    mTicksPerFrame = GetTicksPerFrame(numerator, denominator);
     mWrapperDescription = essence->GetWrapperDescription();
     mEssenceDescriptor = essence;
     mContainer->mEssenceDescriptor.Set(essence);
