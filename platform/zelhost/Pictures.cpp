@@ -40,6 +40,13 @@ PlainPicture ToPlainPicture(QPixHandle handle) {
     return plain;
 }
 
+PlainPicture MakeBlackPicture(uint32_t width, uint32_t height) {
+    PlainPicture black{static_cast<int32_t>(width), static_cast<int32_t>(height), {}};
+    black.bgra.resize(size_t{4} * width * height);
+    for (size_t alpha = 3; alpha < black.bgra.size(); alpha += 4) black.bgra[alpha] = 255;
+    return black;
+}
+
 void WritePNG(const PlainPicture& picture, const std::string& path) {
     const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_PNG);
     CheckEncoder(codec);

@@ -13,5 +13,6 @@ struct PlainPicture {
 };
 
 PlainPicture ToPlainPicture(QPixHandle picture);
+PlainPicture MakeBlackPicture(uint32_t width, uint32_t height);
 
 void WritePNG(const PlainPicture& picture, const std::string& path);

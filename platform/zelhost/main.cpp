@@ -6,7 +6,9 @@
 #include "Pictures.h"
 #include "Sound.h"
 
+#include "host/HostReports.h"
 #include "zelcore/Debug.h"
+#include "zelcore/Strings.h"
 
 #include <unistd.h>
 
@@ -19,6 +21,7 @@
 #include <numeric>
 #include <optional>
 #include <random>
+#include <set>
 #include <stdexcept>
 
 namespace {
@@ -76,6 +79,18 @@ uint32_t ParsePixelFormat(const std::string& text) {
     return MakePixelFormatName({text[0], text[1], text[2], text[3], '\0'});
 }
 
+/// Such as "frames 3, 10-19".
+std::string DescribeFrames(const std::set<int64_t>& frames) {
+    std::string text = frames.size() == 1 ? "frame" : "frames";
+    for (const int64_t frame : frames) {
+        if (!frames.contains(frame - 1))
+            text += (frame == *frames.begin() ? " " : ", ") + std::to_string(frame);
+        else if (!frames.contains(frame + 1))
+            text += "-" + std::to_string(frame);
+    }
+    return text;
+}
+
 void Play(const Clip& clip, const Arguments& arguments) {
     uint32_t pixelFormat = arguments.Has("--raw") ? kWrittenFormat : 0;
     if (arguments.Has("--format")) pixelFormat = ParsePixelFormat(arguments.options.at("--format"));
@@ -87,11 +102,13 @@ void Play(const Clip& clip, const Arguments& arguments) {
     const auto start = std::chrono::steady_clock::now();
     const bool isWatched = isatty(STDERR_FILENO);
     size_t shown = 0;
-    const auto show = [&](const host::QPixReference& picture) {
-        if (raw) {
-            const PlainPicture plain = ToPlainPicture(picture.get());
-            raw->Write(plain.bgra.data(), plain.bgra.size());
-        }
+    std::set<int64_t> lost;
+    // Stays for frames that cannot be had, so that those behind them keep their places.
+    PlainPicture latest = raw ? MakeBlackPicture(format.width, format.height) : PlainPicture();
+    const auto show = [&](int64_t frame, const host::QPixReference& picture) {
+        if (!picture) lost.insert(frame);
+        if (raw && picture) latest = ToPlainPicture(picture.get());
+        if (raw) raw->Write(latest.bgra.data(), latest.bgra.size());
         ++shown;
         if (isWatched) std::fprintf(stderr, "\r%zu of %zu frames", shown, frames.size());
     };
@@ -100,6 +117,9 @@ void Play(const Clip& clip, const Arguments& arguments) {
 
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
     std::fprintf(stderr, "%s%zu frames, %.1f a second\n", isWatched ? "\r" : "", shown, shown / seconds.count());
+    if (!lost.empty())
+        throw std::runtime_error(clip.GetPath() +
+                                 ": cannot be decoded, so the picture before stays: " + DescribeFrames(lost));
 }
 
 void Audio(const Clip& clip, const Arguments& arguments) { WriteWAV(clip, arguments.plain[1]); }
@@ -180,13 +200,24 @@ void Run(const std::vector<std::string>& words) {
     command->run(clip, arguments);
 }
 
+/// Shows what the importer had to tell the user, each thing once. False when there was nothing.
+bool ShowMessages() {
+    std::set<std::u16string> shown;
+    for (const host::EventReport& event : host::HostReports::Instance().GetEvents())
+        if (shown.insert(event.description).second)
+            std::fprintf(stderr, "zelhost: %s\n", zelcore::string::UTF16ToUTF8String(event.description).c_str());
+    return !shown.empty();
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
     try {
         Run({argv + 1, argv + argc});
-        return 0;
+        // The importer speaks of damaged frames only: what was written is whole, but not all of it is the clip.
+        return ShowMessages() ? 1 : 0;
     } catch (const std::exception& exception) {
+        ShowMessages();
         std::fprintf(stderr, "zelhost: %s\n", exception.what());
         return 1;
     }

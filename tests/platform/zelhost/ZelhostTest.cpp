@@ -1,3 +1,5 @@
+#include "support/DamagedClips.h"
+#include "support/FfmpegStream.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 
@@ -124,6 +126,35 @@ TEST_F(Zelhost, PlaysStandardDefinitionInItsColors) {
         for (size_t i = start; i < start + kFrameSize; ++i)
             difference += std::abs(uint8_t(played[i]) - uint8_t(expected[i]));
         EXPECT_LT(difference / kFrameSize, kOtherInterpolation) << "frame " << start / kFrameSize;
+    }
+}
+
+TEST_F(Zelhost, ShowsTheLastGoodPictureForADamagedOneAndSaysSo) {
+    struct Case {
+        const char* clip;
+        size_t stored, frame, frameSize;
+        const char* message;
+    };
+    constexpr Case kCases[] = {
+        {"dnxhr-narrow.mxf", 1, 1, 300 * 180 * 4, "so the picture before stays: frame 1\n"},
+        {"ntsc-non-drop.mxf", 6, 5, 320 * 240 * 4, "damaged.mxf, substituting frame 4\n"},
+    };
+    const std::string play = test_support::BuildFolder() + "/zelhost play --raw - ", damaged = mFolder / "damaged.mxf";
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.clip);
+        const std::string clip = test_support::Clip(test.clip);
+        test_support::CopyWithDamage(clip, damaged,
+                                     test_support::ReadFfmpegStream(clip, test.stored + 1).packets.back(),
+                                     test_support::Damage::lostWhole);
+        std::string expected = RunShell(play + clip).output;
+        expected.replace(test.frame * test.frameSize, test.frameSize, expected, (test.frame - 1) * test.frameSize,
+                         test.frameSize);
+        const Outcome outcome = RunShell(play + damaged);
+        EXPECT_TRUE(outcome.output == expected);
+        EXPECT_EQ(outcome.exitCode, 1);
+        const std::string messages = RunShell(play + damaged + " 2>&1 >/dev/null | grep zelhost:").output;
+        EXPECT_THAT(messages, testing::EndsWith(test.message));
+        EXPECT_EQ(std::ranges::count(messages, '\n'), 1) << messages;
     }
 }
 
