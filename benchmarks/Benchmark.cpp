@@ -39,10 +39,14 @@ double Measure(const std::function<void()>& work) {
 
 Group::Group(const char* name, void (*run)()) { GetGroups().push_back({name, run}); }
 
+void PrintRow(const char* what, double ours, double other, const char* otherName) {
+    std::printf("  %-32s %9.2f ms   %s %9.2f ms   x%.2f\n", what, ours, otherName, other, other / ours);
+}
+
 void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& other,
              const char* otherName) {
     const double oursMs = Measure(ours), otherMs = Measure(other);
-    std::printf("  %-32s %9.2f ms   %s %9.2f ms   x%.1f\n", what, oursMs, otherName, otherMs, otherMs / oursMs);
+    PrintRow(what, oursMs, otherMs, otherName);
 }
 
 void Shell(const std::string& command) {

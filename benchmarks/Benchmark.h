@@ -15,6 +15,9 @@ public:
 /// The shortest of several runs, in milliseconds.
 double Measure(const std::function<void()>& work);
 
+/// Prints two times in milliseconds beside each other.
+void PrintRow(const char* what, double ours, double other, const char* otherName);
+
 /** Prints one row: the shortest of several runs of both, in milliseconds. */
 void Compare(const char* what, const std::function<void()>& ours, const std::function<void()>& other,
              const char* otherName = "ffmpeg");

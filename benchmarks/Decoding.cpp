@@ -1,6 +1,7 @@
 #include "Benchmark.h"
 #include "Brastel/MainConceptDecoder.h"
 #include "Brastel/SegmentedMemoryBuffer.h"
+#include "FfmpegDecoder.h"
 #include "Pakrill/CodecFactory.h"
 #include "Quorbit/Quorbit.h"
 #include "Sorvane/Sorvane.h"
@@ -15,27 +16,7 @@
 
 namespace {
 
-using Packets = std::vector<std::vector<uint8_t>>;
-
 constexpr int kFrames = 120;
-
-/// As ffmpeg plays a clip: one decoder with a thread for each processor, the pictures thrown away.
-void DecodeWithFfmpeg(const Packets& packets, AVCodecID codec) {
-    const ffmpeg::Owned<AVCodecContext> decoder(avcodec_alloc_context3(avcodec_find_decoder(codec)));
-    decoder->thread_count = 0;
-    decoder->log_level_offset = 64;
-    avcodec_open2(decoder.get(), nullptr, nullptr);
-    const ffmpeg::Owned<AVPacket> packet(av_packet_alloc());
-    const ffmpeg::Owned<AVFrame> frame(av_frame_alloc());
-    for (int i = 0; i <= kFrames; ++i) {
-        const auto& bytes = packets[i % packets.size()];
-        packet->data = const_cast<uint8_t*>(bytes.data());
-        packet->size = static_cast<int>(bytes.size());
-        avcodec_send_packet(decoder.get(), i < kFrames ? packet.get() : nullptr);
-        while (avcodec_receive_frame(decoder.get(), frame.get()) >= 0) {
-        }
-    }
-}
 
 /// Calls `work(i)` for i from 0 to `count` - 1, so many at once.
 template <class Work>
@@ -52,12 +33,10 @@ void Share(int count, int threads, const Work& work) {
 struct IntraClip {
     const char* name;
     char codec[5], format[5];
-    AVCodecID ffmpegCodec;
 };
 constexpr IntraClip kIntraClips[] = {
-    {"dnxhd.mxf", "dnhd", "uyv7", AV_CODEC_ID_DNXHD},      {"dnxhr-444.mxf", "dnhd", "Bgrx", AV_CODEC_ID_DNXHD},
-    {"prores.mxf", "apch", "v211", AV_CODEC_ID_PRORES},    {"avci100.mxf", "avci", "v211", AV_CODEC_ID_H264},
-    {"imx50.mxf", "mp2i", "yuy2", AV_CODEC_ID_MPEG2VIDEO}, {"jpeg2000.mxf", "kaka", "uyv7", AV_CODEC_ID_JPEG2000},
+    {"dnxhd.mxf", "dnhd", "uyv7"},   {"dnxhr-444.mxf", "dnhd", "Bgrx"}, {"prores.mxf", "apch", "v211"},
+    {"avci100.mxf", "avci", "v211"}, {"imx50.mxf", "mp2i", "yuy2"},     {"jpeg2000.mxf", "kaka", "uyv7"},
 };
 
 void RunIntra(const IntraClip& clip) {
@@ -77,17 +56,15 @@ void RunIntra(const IntraClip& clip) {
             host::DisposeQPix(picture);
         });
     };
-    benchmark::Compare(clip.name, ours, [&] { DecodeWithFfmpeg(stream.packets, clip.ffmpegCodec); });
+    benchmark::Compare(clip.name, ours, [&] { benchmark::FfmpegDecoder(stream).Decode(0, kFrames); });
 }
 
 struct LongClip {
     const char* name;
     char format[5];
-    AVCodecID ffmpegCodec;
     int group; // pictures
 };
-constexpr LongClip kLongClips[] = {{"h264-long.mxf", "nv12", AV_CODEC_ID_H264, 24},
-                                   {"mpeg2-closed.mxf", "yv17", AV_CODEC_ID_MPEG2VIDEO, 10}};
+constexpr LongClip kLongClips[] = {{"h264-long.mxf", "nv12", 24}, {"mpeg2-closed.mxf", "yv17", 10}};
 
 void DecodeGroup(const LongClip& clip, const test_support::FfmpegStream& stream, int group) {
     constexpr int kKey = 1;
@@ -108,7 +85,7 @@ void DecodeGroup(const LongClip& clip, const test_support::FfmpegStream& stream,
         MainConceptDecoder::sDecoderPool.AddInstance(shared, kKey);
     }
     std::unique_ptr<MainConceptDecoder> decoder;
-    if (clip.ffmpegCodec == AV_CODEC_ID_H264) {
+    if (stream.codec == AV_CODEC_ID_H264) {
         decoder = std::make_unique<H264Decoder>(std::move(shared), parameters);
     } else {
         decoder = std::make_unique<MPEG2Decoder>(std::move(shared), parameters);
@@ -137,7 +114,7 @@ void RunLong(const LongClip& clip) {
     benchmark::Compare(
         clip.name,
         [&] { Share(kFrames / clip.group, kGroupsAtOnce, [&](int group, int) { DecodeGroup(clip, stream, group); }); },
-        [&] { DecodeWithFfmpeg(stream.packets, clip.ffmpegCodec); });
+        [&] { benchmark::FfmpegDecoder(stream).Decode(0, kFrames); });
 }
 
 void Run() {
