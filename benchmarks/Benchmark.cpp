@@ -57,9 +57,16 @@ void Shell(const std::string& command) {
 
 int main(int count, char** arguments) {
     const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
-    for (const auto& group : benchmark::GetGroups()) {
-        if (!wanted.empty() && std::find(wanted.begin(), wanted.end(), group.name) == wanted.end()) continue;
-        std::printf("%s\n", group.name.data());
+    auto& groups = benchmark::GetGroups();
+    std::stable_sort(groups.begin(), groups.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    std::string_view heading;
+    for (const auto& group : groups) {
+        const auto asksForGroup = [&](std::string_view name) {
+            return name == group.name || name == group.name.substr(0, group.name.find('.'));
+        };
+        if (!wanted.empty() && std::none_of(wanted.begin(), wanted.end(), asksForGroup)) continue;
+        if (group.name != heading) std::printf("%s\n", group.name.data());
+        heading = group.name;
         group.run();
     }
 }

@@ -6,7 +6,7 @@
 namespace benchmark {
 
 /** A group of figures. A file defines one as a static object, and the program runs it when its name is asked for or
- * when none is. */
+ * when none is. The name "engine" also asks for "engine.text" and all others that begin so. */
 class Group {
 public:
     Group(const char* name, void (*run)());
