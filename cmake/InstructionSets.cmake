@@ -16,8 +16,10 @@ set(ZEL_INSTRUCTION_SETS
   "FMA      -mavx -mfma"
   "FMA4     -mfma4"
   "AVX2     -mavx2"
+  "AVX2F16C -mavx2 -mf16c"
   "AVX2FMA  -mavx2 -mfma"
   "AVX512F  -mavx512f"
+  "AVX512DQ -mavx512f -mavx512dq"
   "AVX512BW -mavx512f -mavx512bw")
 
 # The flags of the longest ending that fits; empty for an ordinary source.
@@ -45,4 +47,25 @@ function(zel_compile_for_instruction_sets)
       set_property(SOURCE ${source} APPEND PROPERTY COMPILE_OPTIONS ${flags})
     endif()
   endforeach()
+endfunction()
+
+# A body "CopyKernels.inc" with the line "// Instruction sets: SSE2 AVX2" gets a source of three lines for each, in the
+# build folder. Appends them to the list `result`.
+function(zel_add_sources_for_bodies result root)
+  file(GLOB_RECURSE bodies CONFIGURE_DEPENDS RELATIVE ${root} ${root}/*.inc)
+  foreach(body IN LISTS bodies)
+    file(STRINGS ${root}/${body} line REGEX "^// Instruction sets: " LIMIT_COUNT 1)
+    string(REPLACE "// Instruction sets: " "" line "${line}")
+    separate_arguments(sets UNIX_COMMAND "${line}")
+    string(REGEX REPLACE "\\.inc$" "" stem ${body})
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${root}/${body})
+    foreach(set IN LISTS sets)
+      set(source ${CMAKE_CURRENT_BINARY_DIR}/variants/${stem}_${set}.cpp)
+      # No vector leaves such a file, so it does not matter how one would be passed.
+      file(CONFIGURE OUTPUT ${source} CONTENT
+        "#pragma GCC diagnostic ignored \"-Wpsabi\"\n#define GX_INSTRUCTION_SET ${set}\n#include \"${body}\"\n")
+      list(APPEND ${result} ${source})
+    endforeach()
+  endforeach()
+  set(${result} ${${result}} PARENT_SCOPE)
 endfunction()
