@@ -1,6 +1,6 @@
 #include "Benchmark.h"
 #include "HSX/File.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "Module/Zarquin.h"
 #include "host/HostApplication.h"
 #include "mxf/testing/MxfTestWriter.h"

@@ -1,7 +1,7 @@
 #include "Benchmark.h"
 #include "HSX/File.h"
+#include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
-#include "Module/HostSuiteCache.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/TemporaryFolder.h"
 #include "zelcore/DebugDatabase.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -2,7 +2,7 @@
 
 #include "SelectorTable.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <cstdint>
 #include <memory>

@@ -1,8 +1,8 @@
 #include "AsyncImporter.h"
 
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <exception>
 

@@ -1,6 +1,6 @@
 #include "HostFrames.h"
 
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "zelcore/Memory.h"
 
 #include <cstring>

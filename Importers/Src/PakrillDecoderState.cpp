@@ -1,6 +1,6 @@
 #include "PakrillDecoderState.h"
 
-#include "Codecs/ProResPixelFormats.h"
+#include "FourCCToText.h"
 #include "HostFrames.h"
 #include "Pakrill/DNx.h"
 #include "PakrillDecoderPool.h"

@@ -1,7 +1,7 @@
 #include "HSX/AsyncFileReader.h"
 
 #include "HSX/SystemFile.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/ThreadPool.h"
 
 #include <fcntl.h>

@@ -1,7 +1,7 @@
 #include "HSX/File.h"
 
 #include "HSX/SystemFile.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>

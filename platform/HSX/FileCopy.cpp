@@ -1,7 +1,7 @@
 #include "HSX/File.h"
-#include "host/ResultCodes.h"
 #include "zelcore/FileUtils.h"
 #include "zelcore/Memory.h"
+#include "zelcore/ResultCodes.h"
 
 #include <sys/stat.h>
 #include <unistd.h>

@@ -1,8 +1,8 @@
 #include "HSX/WholeFile.h"
 
 #include "HSX/File.h"
-#include "host/ResultCodes.h"
 #include "zelcore/FileUtils.h"
+#include "zelcore/ResultCodes.h"
 
 namespace HSX {
 

@@ -1,7 +1,7 @@
 #include "Plexon/VideoFrames.h"
 
 #include "Sorvane/Sorvane.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 #include "zelmediatypes/PlaneLayout.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "Quorbit/DecodeRequest.h"
 
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 namespace QB {
 

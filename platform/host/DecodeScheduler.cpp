@@ -1,8 +1,8 @@
 #include "host/DecodeScheduler.h"
 
 #include "Quorbit/DecodeRequest.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <condition_variable>

@@ -468,12 +468,12 @@ static_assert(sizeof(DataFrameHeader) == 8);
 
 /// Begins the frame "@AVC". Parameter sets may follow, in `kParameterSetBlockSize` bytes, and then the picture.
 struct [[gnu::packed]] AvcFrameHeader {
-    uint64_t mode; ///< 0 when `valueA` is 0; else 1 with variable, 2 with constant edit units
-    uint64_t valueA, valueB;
+    uint64_t mode; ///< 0 when `bitstreamType` is 0; else 1 with variable, 2 with constant edit units
+    uint64_t bitstreamType, bitrateClass;
     uint8_t reserved0[24];
 };
-static_assert(offsetof(AvcFrameHeader, valueA) == 8);
-static_assert(offsetof(AvcFrameHeader, valueB) == 16);
+static_assert(offsetof(AvcFrameHeader, bitstreamType) == 8);
+static_assert(offsetof(AvcFrameHeader, bitrateClass) == 16);
 static_assert(sizeof(AvcFrameHeader) == 48);
 constexpr size_t kParameterSetBlockSize = 512;
 

@@ -1,7 +1,7 @@
 #include "host/HostSuites.h"
 
-#include "host/ResultCodes.h"
 #include "host/SuiteTables.h"
+#include "zelcore/ResultCodes.h"
 
 #include <map>
 #include <mutex>

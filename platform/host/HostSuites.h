@@ -15,6 +15,9 @@ struct BasicSuite {
     int32_t (*ReleaseSuite)(const char* name, int32_t version);
 };
 
+/// The `access` that the suites of pictures take.
+constexpr int32_t kReadOnly = 0, kReadWrite = 2;
+
 struct QPixSuite {
     static constexpr const char* kName = "Velmont QPix Suite";
     static constexpr int32_t kVersion = 1;

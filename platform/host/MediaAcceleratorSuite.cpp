@@ -1,5 +1,5 @@
-#include "host/ResultCodes.h"
 #include "host/SuiteTables.h"
+#include "zelcore/ResultCodes.h"
 
 #include "HSX/File.h"
 #include "HSX/Paths.h"

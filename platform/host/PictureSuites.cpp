@@ -1,7 +1,7 @@
 #include "host/FrameCache.h"
 #include "host/QPix.h"
-#include "host/ResultCodes.h"
 #include "host/SuiteTables.h"
+#include "zelcore/ResultCodes.h"
 
 #include "Quorbit/Quorbit.h"
 

@@ -1,6 +1,6 @@
 #include "host/HostReports.h"
-#include "host/ResultCodes.h"
 #include "host/SuiteTables.h"
+#include "zelcore/ResultCodes.h"
 
 namespace host {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "host/DecodeScheduler.h"
 #include "host/HostReports.h"
-#include "host/ResultCodes.h"
 #include "zelcore/DebugDatabase.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Utility.h"
 
 #include <algorithm>

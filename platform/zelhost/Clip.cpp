@@ -3,8 +3,8 @@
 #include "HSX/File.h"
 #include "host/FrameCache.h"
 #include "host/HostSuites.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <atomic>

@@ -3,8 +3,8 @@
 #include "HSX/File.h"
 #include "HSX/Paths.h"
 #include "host/HostSuites.h"
-#include "host/ResultCodes.h"
 #include "zelcore/FileUtils.h"
+#include "zelcore/ResultCodes.h"
 
 #include <cstdio>
 #include <iostream>

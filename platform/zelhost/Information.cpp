@@ -1,7 +1,7 @@
 #include "Information.h"
 
-#include "host/ResultCodes.h"
 #include "zelcore/Json.h"
+#include "zelcore/ResultCodes.h"
 
 #include <iostream>
 #include <numeric>

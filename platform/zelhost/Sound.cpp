@@ -1,7 +1,7 @@
 #include "Sound.h"
 
 #include "OutputFile.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <stdexcept>

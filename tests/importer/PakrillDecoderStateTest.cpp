@@ -1,7 +1,7 @@
 #include "PakrillDecoderState.h"
 
 #include "HostFrames.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "Quorbit/Quorbit.h"
 #include "host/HostReports.h"
 #include "importer/support/MockDecompressor.h"

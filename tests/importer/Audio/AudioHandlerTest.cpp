@@ -1,6 +1,6 @@
 #include "Audio/AudioHandler.h"
 
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "zelcore/Guid.h"
 
 #include <gtest/gtest.h>

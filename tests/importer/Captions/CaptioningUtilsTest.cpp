@@ -1,6 +1,6 @@
 #include "Captions/CaptioningUtils.h"
 
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,9 +2,9 @@
 
 #include "HSX/File.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
 #include "support/FullDisk.h"
 #include "support/TemporaryFolder.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

@@ -5,10 +5,10 @@
 #include "Clips/ParentMediaContainer.h"
 #include "HSX/File.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
 #include "importer/Clips/P2Card.h"
 #include "support/FullDisk.h"
 #include "support/TemporaryFolder.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
 #include "HSX/File.h"
-#include "host/ResultCodes.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegPictures.h"
 #include "support/FfmpegStream.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
+#include "zelcore/ResultCodes.h"
 #include "zelmediatypes/Time.h"
 
 #include <gtest/gtest.h>

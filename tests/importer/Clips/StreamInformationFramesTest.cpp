@@ -4,10 +4,10 @@
 #include "Codecs/CodecFamilies.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
-#include "Module/HostSuiteCache.h"
-#include "host/ResultCodes.h"
+#include "HostSuiteCache.h"
 #include "importer/Index/LongGOP.h"
 #include "support/TestClips.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 
@@ -86,8 +86,8 @@ TEST(StreamInformationFrames, TheFirstFileTellsItsFigures) {
     format.mWidth = 1920;
     format.mHeight = 1080;
     format.mMaxEditUnitSize = 700000;
-    format.mDescriptorValueA = 1;
-    format.mDescriptorValueB = 100;
+    format.mAvcBitstreamType = 1;
+    format.mAvcBitrateClass = 100;
     clip.container.mSegments.front()->GetVideoFileDescriptor()->SetVideoFormatInfo(format);
 
     QPixHandle frame = nullptr;

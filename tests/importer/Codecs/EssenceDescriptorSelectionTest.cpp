@@ -1,6 +1,7 @@
 #include "Codecs/EssenceDescriptorSelection.h"
 
 #include "Codecs/ProResPixelFormats.h"
+#include "FourCCToText.h"
 #include "importer/Codecs/FakeClip.h"
 #include "support/FfmpegStream.h"
 #include "support/TestClips.h"

@@ -2,7 +2,7 @@
 
 #include "Codecs/EssenceDescriptor.h"
 #include "Codecs/EssenceDescriptorSelection.h"
-#include "Module/IEssenceDescriptorSupport.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "mxf/testing/MxfTestWriter.h"
 
 #include <array>

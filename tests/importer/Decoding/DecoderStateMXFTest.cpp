@@ -4,13 +4,13 @@
 #include "Codecs/CodecFamilies.h"
 #include "Decoding/DecodeStatistics.h"
 #include "HostFrames.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "Quorbit/Quorbit.h"
-#include "host/ResultCodes.h"
 #include "importer/support/MockDecompressor.h"
 #include "support/FfmpegStream.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

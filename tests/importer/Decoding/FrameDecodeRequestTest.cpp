@@ -2,7 +2,6 @@
 
 #include "Readers/CustomPacketReader.h"
 #include "host/HostReports.h"
-#include "host/ResultCodes.h"
 #include "importer/support/IntraClip.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegPictures.h"
@@ -10,6 +9,7 @@
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 
@@ -256,8 +256,8 @@ TEST(FrameDecodeRequest, HostDecodersGetParameterSetsThatTheFrameLacks) {
     const IntraClip clip(test_support::Clip("avci100.mxf"),
                          {.codec = "avci"_codec, .pixelFormat = "v211"_format, .width = 1920, .height = 1080});
     VideoFormatInfo format = *clip.file->mVideoFormat.Get();
-    format.mDescriptorValueA = 2;
-    format.mDescriptorValueB = 100;
+    format.mAvcBitstreamType = 2;
+    format.mAvcBitrateClass = 100;
     clip.file->SetVideoFormatInfo(format);
 
     const std::vector<uint8_t> complete = {0, 0, 0, 1, 9, 0x10, 0, 0, 0, 1, 0x67, 1, 2, 3},
@@ -279,8 +279,8 @@ TEST(FrameDecodeRequest, HostDecodersGetParameterSetsThatTheFrameLacks) {
         ASSERT_EQ(bytes.size(), sizeof(header) + test.blockSize + test.frame.size());
         std::memcpy(&header, bytes.data(), sizeof(header));
         EXPECT_EQ(uint64_t{header.mode}, 2u);
-        EXPECT_EQ(uint64_t{header.valueA}, 2u);
-        EXPECT_EQ(uint64_t{header.valueB}, 100u);
+        EXPECT_EQ(uint64_t{header.bitstreamType}, 2u);
+        EXPECT_EQ(uint64_t{header.bitrateClass}, 100u);
         const auto block = bytes.subspan(sizeof(header), test.blockSize);
         EXPECT_EQ(std::ranges::count(block, 0xAA), test.setBytes);
         EXPECT_EQ(std::ranges::count(block, 0), static_cast<ptrdiff_t>(test.blockSize) - test.setBytes);

@@ -125,7 +125,7 @@ TEST(GOPDecodeRequest, ProxyFilesAreDecodedInChunks) {
     WriteProxy(folder / "proxy.mxf", second);
     const LongGOPClip clip(folder / "proxy.mxf",
                            {.codec = "mpg4"_codec, .pixelFormat = "yv17"_format, .width = 480, .height = 270}, 75);
-    clip.essence->mStreamFlags |= EssenceDescriptor::kMpeg4Simple;
+    clip.essence->mStreamFlags |= EssenceDescriptor::kProxy;
 
     const auto queue = MakeQueue();
     for (const int64_t frame : {74, 3}) queue->Queue(clip.MakeGOPRequest(frame));

@@ -1,7 +1,6 @@
 #include "Decoding/GOPDecoderDeprecated.h"
 
 #include "host/HostReports.h"
-#include "host/ResultCodes.h"
 #include "importer/Index/LongGOP.h"
 #include "importer/support/LongGOPClip.h"
 #include "support/DamagedClips.h"
@@ -10,6 +9,7 @@
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

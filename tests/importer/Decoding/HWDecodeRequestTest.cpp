@@ -1,7 +1,6 @@
 #include "Decoding/HWDecodeRequest.h"
 
 #include "host/HostReports.h"
-#include "host/ResultCodes.h"
 #include "importer/Index/LongGOP.h"
 #include "importer/support/LongGOPClip.h"
 #include "importer/support/MockDecompressor.h"
@@ -9,6 +8,7 @@
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

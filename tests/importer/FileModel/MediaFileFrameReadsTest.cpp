@@ -1,14 +1,14 @@
 #include "FileModel/MediaFileDescriptor.h"
 
 #include "HSX/File.h"
-#include "Module/HostSuiteCache.h"
-#include "host/ResultCodes.h"
+#include "HostSuiteCache.h"
 #include "mxf/Klv.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegStream.h"
 #include "support/Ffprobe.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "Decoding/GOPDecoderDeprecated.h"
-#include "host/ResultCodes.h"
 #include "importer/support/LongGOPClip.h"
 #include "support/TestClips.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #include "FileModel/GrowingFileMonitor.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "mxf/StructuralMetadata.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/TemporaryFolder.h"

@@ -2,7 +2,7 @@
 
 #include "FileModel/CustomReader.h"
 #include "HSX/File.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "mxf/GenericContainer.h"
 #include "mxf/StructuralMetadata.h"
 #include "mxf/testing/MxfTestWriter.h"

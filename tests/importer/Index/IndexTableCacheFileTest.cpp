@@ -1,9 +1,9 @@
 #include "Index/IndexTableCacheFile.h"
 
 #include "HSX/File.h"
+#include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
 #include "LongGOP.h"
-#include "Module/HostSuiteCache.h"
 #include "support/TemporaryFolder.h"
 #include "zelcore/DebugDatabase.h"
 

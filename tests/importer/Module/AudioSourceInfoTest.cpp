@@ -143,7 +143,7 @@ TEST(AudioSourceInfo, TheHostLearnsTheCoding) {
     const std::string path = test_support::Clip("imx50.mxf");
     for (const auto& [flags, coding] : {std::pair{0u, 0x50434D20u},
                                         {EssenceDescriptor::kImx + 0u, 0x41455333u},
-                                        {EssenceDescriptor::kMpeg4Simple + 0u, 0x414C4157u}}) {
+                                        {EssenceDescriptor::kProxy + 0u, 0x414C4157u}}) {
         host::HostReports::Instance().Clear();
         OpenSound(path, flags);
         const auto reports = host::HostReports::Instance().GetUsage();

@@ -5,11 +5,11 @@
 #include "Module/Zarquin.h"
 #include "Readers/AncPacketReader.h"
 #include "host/HostApplication.h"
-#include "host/ResultCodes.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/DebugDatabase.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

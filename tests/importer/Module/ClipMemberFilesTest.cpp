@@ -3,7 +3,7 @@
 #include "Clips/ParentMediaContainer.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "host/HostApplication.h"
 #include "importer/Clips/P2Card.h"
 #include "support/TemporaryFolder.h"

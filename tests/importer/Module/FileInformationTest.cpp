@@ -1,5 +1,4 @@
 #include "host/FrameCache.h"
-#include "host/ResultCodes.h"
 #include "importer/Index/LongGOP.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/MxfTestWriter.h"
@@ -7,6 +6,7 @@
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 #include "Decoding/DecoderStateMXF.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "Module/Zarquin.h"
 #include "host/HostApplication.h"
 #include "importer/support/HostedClip.h"

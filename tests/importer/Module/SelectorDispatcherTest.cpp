@@ -1,7 +1,7 @@
 #include "host/HostApplication.h"
-#include "host/ResultCodes.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
+#include "zelcore/ResultCodes.h"
 
 #include <dlfcn.h>
 

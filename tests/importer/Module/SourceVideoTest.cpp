@@ -2,7 +2,6 @@
 #include "Quorbit/Quorbit.h"
 #include "Sorvane/Sorvane.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegStream.h"
@@ -10,6 +9,7 @@
 #include "support/TestClips.h"
 #include "zelcore/DebugDatabase.h"
 #include "zelcore/Json.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Strings.h"
 
 #include <gtest/gtest.h>

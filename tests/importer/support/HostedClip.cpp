@@ -2,8 +2,8 @@
 
 #include "HSX/File.h"
 #include "host/FrameCache.h"
-#include "host/ResultCodes.h"
 #include "support/TestClips.h"
+#include "zelcore/ResultCodes.h"
 #include "zelmediatypes/Time.h"
 
 #include <atomic>

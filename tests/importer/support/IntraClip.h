@@ -7,7 +7,7 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
 #include "HostFrames.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "Quorbit/DecodeRequest.h"
 #include "host/HostSuites.h"
 #include "zelmediatypes/Time.h"
@@ -45,7 +45,7 @@ public:
         essence->mCodec = description.codec;
         essence->mEditRate = {25, 1};
         essence->mPixelFormat = description.pixelFormat;
-        if (description.isDV) essence->mStreamFlags |= EssenceDescriptor::kDV;
+        if (description.isDV) essence->mStreamFlags |= EssenceDescriptor::kPassedThrough;
         VideoFormatInfo format;
         format.mWidth = description.width;
         format.mHeight = description.height;

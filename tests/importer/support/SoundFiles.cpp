@@ -1,7 +1,7 @@
 #include "importer/support/SoundFiles.h"
 
 #include "HSX/File.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "host/HostApplication.h"
 #include "importer/support/HeaderMetadata.h"
 

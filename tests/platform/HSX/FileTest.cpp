@@ -1,7 +1,7 @@
 #include "HSX/File.h"
 #include "HSX/AsyncFileReader.h"
-#include "host/ResultCodes.h"
 #include "support/TemporaryFolder.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Threads.h"
 
 #include <gtest/gtest.h>

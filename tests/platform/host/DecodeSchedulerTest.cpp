@@ -1,7 +1,7 @@
 #include "host/DecodeScheduler.h"
 
 #include "Quorbit/DecodeRequest.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
 #include "host/HostSuites.h"
 
 #include "HSX/File.h"
-#include "support/TemporaryFolder.h"
 #include "host/HostApplication.h"
-#include "host/ResultCodes.h"
+#include "support/TemporaryFolder.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 

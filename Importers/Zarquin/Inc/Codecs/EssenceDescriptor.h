@@ -81,7 +81,7 @@ public:
     bool IsHEVC() const { return mCodec == "hevc"_codec; }
     /// Groups of pictures that GOPDecoderManager decodes: H.264 and HEVC with a frame index.
     bool HasIndexedGroups() const {
-        return (mCodec == "avc "_codec || mCodec == "hevc"_codec) && !(mStreamFlags & kMpeg4Simple);
+        return (mCodec == "avc "_codec || mCodec == "hevc"_codec) && !(mStreamFlags & kProxy);
     }
     bool IsColorManaged() const { return mIsColorManaged; }
     bool IsInterlaced() const { return mIsInterlaced; }
@@ -98,10 +98,10 @@ public:
     /// Bits of `mStreamFlags`.
     enum StreamFlag : uint32_t {
         kLongGop = 0x1,
-        kDV = 0x2,
-        kMpeg4Simple = 0x4, ///< a proxy: read without a frame index
-        kAvcIntra = 0x200,  ///< the largest edit unit must be measured
-        kImx = 0x1000,      ///< its sound is AES3
+        kPassedThrough = 0x2, ///< the host takes the frames as they are stored and decodes them itself: DV
+        kProxy = 0x4,         ///< MPEG-4 of low resolution with A-law sound: read without a frame index
+        kAvcIntra = 0x200,    ///< the largest edit unit must be measured
+        kImx = 0x1000,        ///< its sound is AES3
     };
     /// Values of `mOpAtomKind`: where the other files of the clip are looked for.
     enum OpAtomKind : uint32_t {

@@ -28,9 +28,6 @@ struct ProResPixelFormatSet {
 bool CanDecodeProResDecimated(uint32_t codec, zelmediatypes::PixelFormat format, int32_t width, int32_t height,
                               int32_t level);
 
-/// The four characters of a codec code; a byte that is no printable ASCII becomes a blank or a question mark.
-std::string FourCCToText(uint32_t code);
-
 namespace ProResPixelFormatHelper {
 
 /// Fills `set` and, best first, `formats` with the pixel formats in which a ProRes stream of this kind can be had.

@@ -21,8 +21,8 @@ struct VideoFormatInfo {
     uint32_t mDNxCompressionID = 0;
     bool mVariableEditUnits = false;
     uint64_t mMaxEditUnitSize = 0;  ///< bytes
-    uint64_t mDescriptorValueA = 0; ///< the essence descriptor's AVC bitstream type, for the decoders
-    uint64_t mDescriptorValueB = 0; ///< and its bit-rate class
+    uint64_t mAvcBitstreamType = 0; ///< as in the essence descriptor, for the decoders
+    uint64_t mAvcBitrateClass = 0;
     /// Answers sizes and positions of frames that no element reader knows; mostly empty.
     std::shared_ptr<IRawFrameIndex> mRawFrameIndex;
     std::u16string mClipName;

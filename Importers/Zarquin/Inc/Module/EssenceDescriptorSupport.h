@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Module/IEssenceDescriptorSupport.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 
 namespace Zarquin {
 

@@ -15,7 +15,6 @@ namespace {
 constexpr uint32_t kAlive = 0x41754864, kDestroyed = 0;
 
 constexpr uint32_t kAudioPixelFormat = 0x64756140; ///< marks a host buffer that holds no picture
-constexpr int32_t kReadOnly = 0, kReadWrite = 2;
 
 struct FormatRow {
     AudioHandler::SampleFormat format;
@@ -301,7 +300,7 @@ void AudioHandler::ReleaseCachedBuffer() {
 float* AudioHandler::GetSampleBuffer(bool readOnly) {
     if (!mHostBuffer) return mFloatBlock.data();
     void* pixels = nullptr;
-    const int32_t access = readOnly ? kReadOnly : kReadWrite;
+    const int32_t access = readOnly ? host::kReadOnly : host::kReadWrite;
     if (mQPixSuite->GetPixels(mHostBuffer, access, &pixels) == 0 && pixels) return static_cast<float*>(pixels);
     mCachingEnabled = false;
     return nullptr;
@@ -311,7 +310,7 @@ void AudioHandler::PrepareBlockBuffer() {
     ReleaseCachedBuffer();
     const uint64_t bytes = uint64_t{mSamplesPerBlock} * sizeof(float);
     if (IsCacheUsable() &&
-        mCreatorSuite->NewCustomFrame(&mHostBuffer, kReadWrite, kAudioPixelFormat, 1, 1, 1, 1, bytes) != 0)
+        mCreatorSuite->NewCustomFrame(&mHostBuffer, host::kReadWrite, kAudioPixelFormat, 1, 1, 1, 1, bytes) != 0)
         mHostBuffer = nullptr;
     if (!mHostBuffer) mFloatBlock.resize(mSamplesPerBlock);
 }

@@ -1,6 +1,6 @@
 #include "CameraRaw/RawDecodeRequests.h"
 
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 namespace Zarquin {
 

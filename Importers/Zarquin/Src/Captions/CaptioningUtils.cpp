@@ -1,8 +1,8 @@
 #include "Captions/CaptioningUtils.h"
 
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Guid.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <cstring>

@@ -5,8 +5,8 @@
 #include "HSX/File.h"
 #include "HSX/Paths.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
 #include "zelcore/FileUtils.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 

@@ -7,8 +7,8 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/Paths.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
 #include "zelcore/FileUtils.h"
+#include "zelcore/ResultCodes.h"
 
 #include <xercesc/dom/DOM.hpp>
 

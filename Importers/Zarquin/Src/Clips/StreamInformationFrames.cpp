@@ -3,11 +3,11 @@
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
-#include "Module/HostSuiteCache.h"
 #include "Quorbit/Quorbit.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -24,16 +24,15 @@ constexpr VmPixelFormat kStreamInfo = "@MIX"_format;
 
 /// A new buffer of the host with the two texts of bytes, one behind the other.
 int32_t MakeBuffer(std::string_view header, std::string_view content, uint32_t alignment, QPixHandle& frame) {
-    constexpr int32_t kReadWrite = 2;
     const auto* creator = GetQPixCreator2Suite();
     const auto* suite = GetQPixSuite();
     const size_t size = header.size() + content.size();
     QPixHandle buffer = nullptr;
     if (!creator || !suite || size > std::numeric_limits<uint32_t>::max() ||
-        creator->NewRawBuffer(&buffer, kReadWrite, static_cast<uint32_t>(size), alignment) != 0)
+        creator->NewRawBuffer(&buffer, host::kReadWrite, static_cast<uint32_t>(size), alignment) != 0)
         return host::kNoBuffer;
     void* bytes = nullptr;
-    if (suite->GetPixels(buffer, kReadWrite, &bytes) != 0) {
+    if (suite->GetPixels(buffer, host::kReadWrite, &bytes) != 0) {
         suite->Dispose(buffer);
         return host::kNoBuffer;
     }
@@ -117,8 +116,8 @@ int32_t ParentMediaContainer::MakeFileInfoFrame(QPixHandle& frame, uint64_t& siz
     const auto format = file->mVideoFormat.Get();
     const host::FileInfoFrame info{.reserved0 = 0,
                                    .maxEditUnitSize = format->mMaxEditUnitSize,
-                                   .avcBitstreamType = format->mDescriptorValueA,
-                                   .avcBitrateClass = format->mDescriptorValueB,
+                                   .avcBitstreamType = format->mAvcBitstreamType,
+                                   .avcBitrateClass = format->mAvcBitrateClass,
                                    .width = static_cast<int32_t>(format->mWidth),
                                    .height = static_cast<int32_t>(format->mHeight)};
     size = sizeof(info);

@@ -2,9 +2,9 @@
 
 #include "Clips/P2ClipXml.h"
 #include "Codecs/AvcBitstreamSensing.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
 #include "Codecs/SonyAcquisitionMetadata.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "Pakrill/HardwareDecode.h"
 #include "Quorbit/Quorbit.h"
 #include "mxf/StructuralMetadata.h"

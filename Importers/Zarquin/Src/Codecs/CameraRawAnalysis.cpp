@@ -1,10 +1,10 @@
 #include "Codecs/CodecFamilies.h"
 
 #include "CameraRaw/ArriRawSourceSettings.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
 #include "Codecs/PixelFormatBitDepth.h"
 #include "MetadataLookups.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "Pakrill/HardwareDecode.h"
 #include "Quorbit/Quorbit.h"
 #include "mxf/StructuralMetadata.h"

@@ -1,11 +1,11 @@
 #include "Codecs/EssenceDescriptor.h"
 
 #include "Codecs/CameraColorWords.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/SonyAcquisitionMetadata.h"
 #include "FileModel/ColorLabelCodes.h"
 #include "FileModel/OperationalPatterns.h"
 #include "Hollin/Hollin.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "Pakrill/HardwareDecode.h"
 #include "Quorbit/Quorbit.h"
 #include "mxf/StructuralMetadata.h"

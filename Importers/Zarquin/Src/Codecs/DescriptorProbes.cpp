@@ -1,8 +1,8 @@
 #include "Codecs/EssenceDescriptor.h"
 
 #include "Codecs/AvcBitstreamSensing.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/NalUnits.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"

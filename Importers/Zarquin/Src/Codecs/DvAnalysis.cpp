@@ -2,8 +2,8 @@
 
 #include "Clips/P2ClipXml.h"
 #include "Codecs/DvFrame.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "Quorbit/Quorbit.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Memory.h"
@@ -75,7 +75,7 @@ bool DVEssenceDescriptor::Matches(const MSDK::Pro::Types::UniversalLabel& pictur
 
 bool DVEssenceDescriptor::Analyze() {
     if (!AnalyzePictureDescriptor()) return false;
-    mStreamFlags |= kDV;
+    mStreamFlags |= kPassedThrough;
     ReadFlavour();
     if (IsThirdPartyOpAtom(*mFileContext)) {
         mOpAtomKind = kCompanionsOnP2Card;

@@ -1,7 +1,7 @@
 #include "Codecs/EssenceDescriptor.h"
 
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"

@@ -2,10 +2,10 @@
 
 #include "CameraRaw/ArriRawPictureEssenceDescriptor.h"
 #include "Codecs/EssenceDescriptor.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
 #include "FileModel/OperationalPatterns.h"
 #include "MetadataLookups.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 

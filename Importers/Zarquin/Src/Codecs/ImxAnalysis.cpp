@@ -1,7 +1,7 @@
 #include "Codecs/CodecFamilies.h"
 
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "mxf/GenericContainer.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Strings.h"

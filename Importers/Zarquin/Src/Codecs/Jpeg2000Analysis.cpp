@@ -1,8 +1,8 @@
 #include "Codecs/CodecFamilies.h"
 
 #include "Codecs/DebugDatabaseFlag.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"

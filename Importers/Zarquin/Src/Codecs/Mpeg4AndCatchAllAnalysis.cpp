@@ -12,7 +12,7 @@ bool MPEG4_SimpleEssenceDescriptor::Analyze() {
     mVideoInfo.subtypeCode = "MPG4"_codec;
     mCodec = "mpg4"_codec;
     mHardwareVendor = kNoHardwareDecoder;
-    mStreamFlags |= kLongGop | kMpeg4Simple;
+    mStreamFlags |= kLongGop | kProxy;
     mPixelFormat = "yuy2"_format;
     if (LabelTextEquals(mPictureCodingLabel, u"06.0e.2b.34.04.01.01.03.04.01.02.02.01.20.02.04"))
         mAnalysisText += zelcore::config::Localizer::Get().Lookup(

@@ -2,6 +2,7 @@
 
 #include "Codecs/DebugDatabaseFlag.h"
 #include "Codecs/PictureCodingLabels.h"
+#include "FourCCToText.h"
 #include "Pakrill/ProResHeaderInfo.h"
 #include "Quorbit/Quorbit.h"
 #include "mxf/StructuralMetadata.h"

@@ -2,11 +2,12 @@
 
 #include "Codecs/DebugDatabaseFlag.h"
 #include "Codecs/FourCharacterCodes.h"
+#include "FourCCToText.h"
 #include "Quorbit/Quorbit.h"
 #include "VLM/VLM.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <array>
@@ -50,15 +51,6 @@ bool CanDecodeProResDecimated(uint32_t codec, PixelFormat format, int32_t width,
     }
     ZEL_TRACE("CodecCanDoDecimatedSize", 6, "NOTE: Allowing downsampling of 4444 type " << FourCCToText(codec));
     return true;
-}
-
-std::string FourCCToText(uint32_t code) {
-    std::string text;
-    for (int shift = 24; shift >= 0; shift -= 8) {
-        const auto character = static_cast<uint8_t>(code >> shift);
-        text += character < 32 ? ' ' : character >= 128 ? '?' : static_cast<char>(character);
-    }
-    return text;
 }
 
 namespace ProResPixelFormatHelper {

@@ -1,6 +1,6 @@
 #include "Codecs/RawFrameIndex.h"
 
-#include "Module/IEssenceDescriptorSupport.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #include "Codecs/SonyAcquisitionMetadata.h"
 
 #include "Codecs/EssenceDescriptor.h"
+#include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
 #include "FileModel/ColorLabelCodes.h"
-#include "Module/IEssenceDescriptorSupport.h"
 #include "mxf/Exceptions.h"
 #include "mxf/Klv.h"
 #include "zelcore/Debug.h"

@@ -7,11 +7,12 @@
 #include "Codecs/NalUnits.h"
 #include "Decoding/DecodeStatistics.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "FourCCToText.h"
 #include "HostFrames.h"
 #include "Quorbit/Quorbit.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <optional>
@@ -122,7 +123,7 @@ bool DecoderStateMXF::DecodeFrameAndDispose(Pakrill::FrameToDecode frame) {
 
 bool DecoderStateMXF::IsPassedThrough() const {
     const auto essence = GetEssenceDescriptor();
-    return essence && essence->mStreamFlags & EssenceDescriptor::kDV;
+    return essence && essence->mStreamFlags & EssenceDescriptor::kPassedThrough;
 }
 
 // ---- Hardware session

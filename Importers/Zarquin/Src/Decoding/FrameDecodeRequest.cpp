@@ -6,13 +6,13 @@
 #include "Decoding/DecoderStateMXF.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
-#include "Module/HostSuiteCache.h"
 #include "Module/Zarquin.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -48,9 +48,9 @@ int64_t GetShownFrame(int64_t frame, const DecoderStateMXF::FramePlace& place, c
 
 host::AvcFrameHeader MakeAvcHeader(const VideoFormatInfo& format) {
     host::AvcFrameHeader header{};
-    if (format.mDescriptorValueA != 0) header.mode = format.mVariableEditUnits ? 1 : 2;
-    header.valueA = format.mDescriptorValueA;
-    header.valueB = format.mDescriptorValueB;
+    if (format.mAvcBitstreamType != 0) header.mode = format.mVariableEditUnits ? 1 : 2;
+    header.bitstreamType = format.mAvcBitstreamType;
+    header.bitrateClass = format.mAvcBitrateClass;
     return header;
 }
 
@@ -182,14 +182,13 @@ QPixHandle FrameDecodeRequest::CreateRawQPix(std::span<const uint8_t> bytes, VmP
 
     const auto* creator = GetQPixCreator2Suite();
     const auto* pixels = GetQPixSuite();
-    constexpr int32_t kReadWrite = 2;
     QPixHandle made = nullptr;
     if (!creator || !pixels ||
-        creator->NewCustomFrame(&made, kReadWrite, pixelFormat, format->mWidth, format->mHeight,
+        creator->NewCustomFrame(&made, host::kReadWrite, pixelFormat, format->mWidth, format->mHeight,
                                 format->mPixelAspectNum, format->mPixelAspectDen, headerSize + bytes.size()) != 0)
         return nullptr;
     void* start = nullptr;
-    pixels->GetPixels(made, kReadWrite, &start);
+    pixels->GetPixels(made, host::kReadWrite, &start);
     auto* target = static_cast<uint8_t*>(start);
     if (isAvc) {
         const host::AvcFrameHeader header = MakeAvcHeader(*format);

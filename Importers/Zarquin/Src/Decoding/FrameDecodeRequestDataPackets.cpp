@@ -4,7 +4,7 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "Readers/CustomPacketReader.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <cstring>

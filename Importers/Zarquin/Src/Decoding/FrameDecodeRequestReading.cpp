@@ -5,12 +5,12 @@
 #include "Decoding/DecoderStateMXF.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/AsyncFileReader.h"
-#include "Module/HostSuiteCache.h"
-#include "host/ResultCodes.h"
+#include "HostSuiteCache.h"
 #include "zelappsupport/Feature.h"
 #include "zelcore/Debug.h"
 #include "zelcore/FileUtils.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <limits>
@@ -23,7 +23,6 @@ constexpr uint32_t kSectorSize = 4096;
 constexpr uint64_t kLargestFrame = std::numeric_limits<int32_t>::max();
 /// Frames above are read at once, without the asynchronous reader.
 constexpr uint64_t kLargestAsyncFrame = 1048576;
-constexpr int32_t kReadWrite = 2;
 
 zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.FrameDecodeRequest");
 
@@ -38,7 +37,7 @@ SectorAlignedRead ComputeSectorAlignedRead(uint64_t offset, uint64_t size, uint3
 bool FrameDecodeRequest::MakeRawBuffer(uint64_t length, uint32_t alignment) {
     const auto* creator = GetQPixCreator2Suite();
     QPixHandle buffer = nullptr;
-    if (creator) creator->NewRawBuffer(&buffer, kReadWrite, static_cast<uint32_t>(length), alignment);
+    if (creator) creator->NewRawBuffer(&buffer, host::kReadWrite, static_cast<uint32_t>(length), alignment);
     mRawQPix.reset(buffer);
     return buffer != nullptr;
 }

@@ -5,8 +5,8 @@
 #include "Decoding/DecoderStateMXF.h"
 #include "Decoding/GOPDecoderDeprecated.h"
 #include "FileModel/MediaFileDescriptor.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 namespace Zarquin {
 

@@ -5,12 +5,12 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "Index/IndexTable.h"
-#include "host/ResultCodes.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 
@@ -125,7 +125,7 @@ int32_t GOPDecoderDeprecated::ReadGOP(int64_t frame, bool leaveOut) {
     if (result != host::kNoError) return result;
     try {
         mMediaFileDescriptor->OpenFile(false); // requests that run on when the clip is quieted come to their end
-        const bool isProxy = mEssenceDescriptor->mStreamFlags & EssenceDescriptor::kMpeg4Simple;
+        const bool isProxy = mEssenceDescriptor->mStreamFlags & EssenceDescriptor::kProxy;
         result = isProxy ? ReadGOPForProxy(frame) : ReadPictures(frame, leaveOut);
         if (result == host::kNoError) result = TakeOnPictures();
     } catch (const BaseException& exception) {

@@ -5,9 +5,9 @@
 #include "Decoding/PictureReferences.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Strings.h"
 
 #include <algorithm>

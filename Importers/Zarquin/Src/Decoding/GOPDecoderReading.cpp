@@ -4,11 +4,11 @@
 #include "Decoding/GOPFrameTransfer.h"
 #include "Decoding/PictureReferences.h"
 #include "FileModel/MediaFileDescriptor.h"
-#include "host/ResultCodes.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <array>

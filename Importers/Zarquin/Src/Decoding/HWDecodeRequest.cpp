@@ -4,12 +4,12 @@
 #include "Decoding/DecoderStateMXF.h"
 #include "Decoding/GOPFrameTransfer.h"
 #include "FileModel/MediaFileDescriptor.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "Quorbit/Quorbit.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <chrono>

@@ -5,12 +5,12 @@
 #include "Decoding/HWDecodeRequest.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "Index/IndexTable.h"
-#include "host/ResultCodes.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <new>

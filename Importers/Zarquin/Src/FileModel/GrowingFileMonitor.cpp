@@ -1,6 +1,6 @@
 #include "FileModel/GrowingFileMonitor.h"
 
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "zelcore/Debug.h"
 #include "zelcore/FileUtils.h"
 #include "zelcore/Strings.h"

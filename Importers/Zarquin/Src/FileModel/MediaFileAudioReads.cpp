@@ -1,12 +1,12 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "Readers/CustomAsyncReader.h"
 #include "Sorvane/Sorvane.h"
-#include "host/ResultCodes.h"
 #include "mxf/Exceptions.h"
 #include "mxf/Klv.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,10 +1,10 @@
 #include "FileModel/MediaFileDescriptorExternalSource.h"
 
 #include "Readers/ExternalSourceElementReader.h"
-#include "host/ResultCodes.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/Debug.h"
 #include "zelcore/FileUtils.h"
+#include "zelcore/ResultCodes.h"
 
 namespace Zarquin {
 

@@ -3,15 +3,15 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/Timecode.h"
+#include "HostSuiteCache.h"
 #include "MetadataLookups.h"
-#include "Module/HostSuiteCache.h"
 #include "Readers/BufferDataSource.h"
 #include "Readers/ClipWrappedReaders.h"
-#include "host/ResultCodes.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 #include "zelmediatypes/Time.h"
 
 #include <algorithm>
@@ -154,10 +154,10 @@ int32_t MediaFileDescriptor::ReadCompressedFrame(int64_t frame, QPixHandle& buff
         // A damaged length must not cost its size in memory.
         const uint64_t length = packet ? packet->length() : 0;
         if (!packet || length > std::min(kLargestFrame, packet->value().remaining())) return host::kNoFramePosition;
-        constexpr int32_t kReadWrite = 2;
-        if (creator->NewRawBuffer(&buffer, kReadWrite, static_cast<uint32_t>(length), 1) != 0) return host::kNoBuffer;
+        if (creator->NewRawBuffer(&buffer, host::kReadWrite, static_cast<uint32_t>(length), 1) != 0)
+            return host::kNoBuffer;
         void* bytes = nullptr;
-        if (pixels->GetPixels(buffer, kReadWrite, &bytes) == 0) size = packet->value().readValue(bytes, length);
+        if (pixels->GetPixels(buffer, host::kReadWrite, &bytes) == 0) size = packet->value().readValue(bytes, length);
         if (size == length) return host::kNoError;
     } catch (const BaseException& exception) {
         ZEL_TRACE("Zarquin", 5,

@@ -2,7 +2,7 @@
 #include "Decoding/GOPDecoderDeprecated.h"
 #include "Decoding/GOPDecoderManager.h"
 #include "FileModel/MediaFileDescriptor.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <chrono>

@@ -2,14 +2,14 @@
 
 #include "HSX/Paths.h"
 #include "HSX/WholeFile.h"
+#include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
 #include "Index/SegmentEntries.h"
-#include "Module/HostSuiteCache.h"
-#include "host/ResultCodes.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/Debug.h"
 #include "zelcore/FileUtils.h"
 #include "zelcore/Guid.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Threads.h"
 
 #include <algorithm>

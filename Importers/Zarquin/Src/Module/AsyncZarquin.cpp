@@ -13,9 +13,9 @@
 #include "Readers/AncPacketReader.h"
 #include "Readers/DolbyMetadataReader.h"
 #include "Readers/VbiPacketReader.h"
-#include "host/ResultCodes.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 namespace Zarquin {
 

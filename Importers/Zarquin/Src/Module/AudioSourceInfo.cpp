@@ -3,8 +3,8 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptorExternalSource.h"
 #include "FileModel/OperationalPatterns.h"
+#include "HostSuiteCache.h"
 #include "MetadataLookups.h"
-#include "Module/HostSuiteCache.h"
 #include "Module/SoundTrackFacts.h"
 #include "Module/StartTimecode.h"
 #include "Module/UsageReporting.h"
@@ -84,7 +84,7 @@ uint64_t CountSamples(const ElementEditUnit& unit, const TrackAudioInfo& info, u
 /// The pictures tell how the sound beside them is coded.
 AudioCoding GetCoding(const EssenceDescriptor* essence) {
     if (essence && essence->mStreamFlags & EssenceDescriptor::kImx) return AudioCoding::aes3;
-    if (essence && essence->mStreamFlags & EssenceDescriptor::kMpeg4Simple) return AudioCoding::aLaw;
+    if (essence && essence->mStreamFlags & EssenceDescriptor::kProxy) return AudioCoding::aLaw;
     return AudioCoding::pcm;
 }
 

@@ -3,8 +3,8 @@
 #include "Module/CaptionPackets.h"
 #include "Module/Zarquin.h"
 #include "Readers/AncPacketReader.h"
-#include "host/ResultCodes.h"
 #include "mxf/Exceptions.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Trace.h"
 
 #include <algorithm>

@@ -2,9 +2,9 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "Module/Zarquin.h"
-#include "host/ResultCodes.h"
 #include "mxf/GenericContainer.h"
 #include "zelcore/FileUtils.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 

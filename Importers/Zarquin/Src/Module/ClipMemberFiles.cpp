@@ -6,12 +6,12 @@
 #include "FileModel/MXFSupport.h"
 #include "HSX/File.h"
 #include "HSX/Paths.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "Module/Zarquin.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/FileUtils.h"
 #include "zelcore/Guid.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <iterator>

@@ -4,8 +4,8 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "Module/GuardedFrameInfo.h"
 #include "Readers/DolbyMetadataReader.h"
-#include "host/ResultCodes.h"
 #include "mxf/Klv.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Trace.h"
 
 namespace Zarquin {

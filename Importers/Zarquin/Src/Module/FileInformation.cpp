@@ -4,9 +4,9 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "FileModel/OperationalPatterns.h"
+#include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
 #include "MetadataLookups.h"
-#include "Module/HostSuiteCache.h"
 #include "Module/Zarquin.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
@@ -237,7 +237,7 @@ void Zarquin::Description::AddUpSegments() {
 int64_t Zarquin::Description::FindTrueLength() {
     int64_t frames = mRecord.videoDuration;
     const auto essence = mClip.mContainer->mEssenceDescriptor.Get();
-    if (mFormat.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kMpeg4Simple)) {
+    if (mFormat.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kProxy)) {
         const int64_t indexed = mVideoFile->GetIndexTable()->GetDuration() - essence->mTrackOrigin;
         return indexed < 1 && mVideoFile->IsGrowing() ? 1 : indexed;
     }

@@ -1,7 +1,7 @@
 #include "Module/GuardedFrameInfo.h"
 
 #include "FileModel/MediaFileDescriptor.h"
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <chrono>
 #include <thread>

@@ -3,9 +3,9 @@
 #include "Module/Zarquin.h"
 #include "Quorbit/Quorbit.h"
 #include "host/HostRecords.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Guid.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <string_view>

@@ -6,12 +6,12 @@
 #include "Decoding/HWDecodeRequest.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HostFrames.h"
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 #include "Module/Zarquin.h"
 #include "Sorvane/Sorvane.h"
-#include "host/ResultCodes.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
+#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 
@@ -20,8 +20,6 @@ namespace Zarquin {
 using zelcore::allocator::RecycledMemory;
 
 namespace {
-
-constexpr int32_t kReadWrite = 2;
 
 /// The last frame stands for all behind the end.
 int64_t ClampToClip(int64_t frame, const ParentMediaContainer& container) {
@@ -36,7 +34,7 @@ int64_t ClampToClip(int64_t frame, const ParentMediaContainer& container) {
 host::QPixReference MakePlaceholder(int64_t frame, const host::FrameFormat& size, const VideoFormatInfo& clip) {
     const auto* creator = GetQPixCreator2Suite();
     QPixHandle made = nullptr;
-    if (!creator || creator->NewFrame(&made, kReadWrite, "bgra"_format, size.width, size.height, false, 0,
+    if (!creator || creator->NewFrame(&made, host::kReadWrite, "bgra"_format, size.width, size.height, false, 0,
                                       clip.mPixelAspectNum, clip.mPixelAspectDen) != host::kNoError)
         return nullptr;
     constexpr int64_t kWhite = 255;
@@ -59,7 +57,7 @@ host::QPixReference MakeClipRecord(VmPixelFormat pixelFormat, const ParentMediaC
     const auto* creator = GetQPixCreator2Suite();
     QPixHandle frame = nullptr;
     if (result != host::kNoError || !creator ||
-        creator->NewCustomFrame(&frame, kReadWrite, pixelFormat, 1, 1, 1, 1, size) != host::kNoError)
+        creator->NewCustomFrame(&frame, host::kReadWrite, pixelFormat, 1, 1, 1, 1, size) != host::kNoError)
         return nullptr;
     std::copy_n(host::GetPicture(made).pixels.get(), size, host::GetPicture(frame).pixels.get());
     return host::QPixReference(frame);
@@ -132,7 +130,7 @@ int32_t Zarquin::OnGetSourceVideo(host::SourceVideoRecord& record) {
     if (clip->mDuration <= 0) return host::kFailed;
 
     const auto [width, height, pixelFormat] = *record.formats;
-    if (clip->mCodec == "????"_codec && !(essence->mStreamFlags & EssenceDescriptor::kDV))
+    if (clip->mCodec == "????"_codec && !(essence->mStreamFlags & EssenceDescriptor::kPassedThrough))
         return Deliver(MakePlaceholder(wantedFrame, *record.formats, *clip), record);
 
     const bool isHandedThrough = IsHandedThrough(pixelFormat);

@@ -1,8 +1,8 @@
 #include "Module/UsageReporting.h"
 
 #include "host/HostSuites.h"
-#include "host/ResultCodes.h"
 #include "zelappsupport/Analytics.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Strings.h"
 
 #include <charconv>

@@ -3,8 +3,8 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "Codecs/EssenceDescriptorSelection.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
-#include "Module/HostSuiteCache.h"
 #include "Module/StartTimecode.h"
 #include "Module/UsageReporting.h"
 #include "Module/Zarquin.h"
@@ -66,8 +66,8 @@ void CopyPicture(const EssenceDescriptor& essence, const host::VideoInformationR
     format.mBitRate = essence.mBitRate;
     format.mCodec = essence.mCodec;
     essence.mDecoderParameters.GetValue("DNxHDCompressionID", format.mDNxCompressionID);
-    format.mDescriptorValueA = essence.mAvcBitstreamType;
-    format.mDescriptorValueB = essence.mAvcBitrateClass;
+    format.mAvcBitstreamType = essence.mAvcBitstreamType;
+    format.mAvcBitrateClass = essence.mAvcBitrateClass;
     format.mRawFrameIndex = essence.mRawFrameIndex;
     format.mLongGOP = essence.mStreamFlags & EssenceDescriptor::kLongGop;
 }
@@ -124,7 +124,7 @@ int32_t Zarquin::GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& 
 
     if (record.dropGrowingStatus) file->ResetMediaFileStatus();
     int64_t duration = essence->mDuration;
-    if (format.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kMpeg4Simple)) {
+    if (format.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kProxy)) {
         duration = IndexFrames(*file, bodySID, *essence);
     } else if (essence->mStreamFlags & EssenceDescriptor::kAvcIntra && file->HasFooter()) {
         MeasureEditUnits(*file, bodySID, format);

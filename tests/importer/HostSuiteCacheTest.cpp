@@ -1,6 +1,6 @@
-#include "Module/HostSuiteCache.h"
+#include "HostSuiteCache.h"
 
-#include "host/ResultCodes.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 
