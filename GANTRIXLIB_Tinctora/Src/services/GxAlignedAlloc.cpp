@@ -1,0 +1,77 @@
+#include "services/GxAlignedAlloc.h"
+
+#include "services/GxRawMemory.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <cstring>
+
+#if __has_include(<sanitizer/asan_interface.h>)
+#include <sanitizer/asan_interface.h>
+#else
+#define ASAN_POISON_MEMORY_REGION(memory, size)
+#define ASAN_UNPOISON_MEMORY_REGION(memory, size)
+#endif
+
+namespace {
+
+std::atomic<GxAllocFunction> gAlloc = std::malloc;
+std::atomic<GxFreeFunction> gFree = std::free;
+
+} // namespace
+
+void GxSetAllocationHooks(GxAllocFunction pfnAlloc, GxFreeFunction pfnFree) {
+    const bool both = pfnAlloc && pfnFree;
+    gAlloc = both ? pfnAlloc : std::malloc;
+    gFree = both ? pfnFree : std::free;
+}
+
+namespace GxRawMemory {
+
+void* Allocate(uint64_t rawSize) {
+    void* raw = gAlloc.load()(rawSize);
+    // A hook may hand out memory again whose end an earlier block had forbidden.
+    if (raw) Allow(raw, rawSize);
+    return raw;
+}
+
+void Free(void* raw) { gFree.load()(raw); }
+
+void* PlaceBlock(void* raw, void* tag) {
+    char* block = static_cast<char*>(raw) + sizeof tag;
+    block += -reinterpret_cast<uintptr_t>(block) % kGxAlignment;
+    std::memcpy(block - sizeof tag, &tag, sizeof tag);
+    return block;
+}
+
+void* GetTag(const void* block) {
+    void* tag;
+    std::memcpy(&tag, static_cast<const char*>(block) - sizeof tag, sizeof tag);
+    return tag;
+}
+
+void Forbid(const void* memory, uint64_t size) { ASAN_POISON_MEMORY_REGION(memory, size); }
+
+void Allow(const void* memory, uint64_t size) { ASAN_UNPOISON_MEMORY_REGION(memory, size); }
+
+} // namespace GxRawMemory
+
+void* GxAlignedAlloc(uint64_t size) {
+    using namespace GxRawMemory;
+    if (size > kLargestBlock) return nullptr;
+    auto* raw = static_cast<char*>(Allocate(size + kOverhead));
+    if (!raw) return nullptr;
+
+    auto* block = static_cast<char*>(PlaceBlock(raw, raw));
+    Forbid(block + size, raw + kOverhead - block);
+    return block;
+}
+
+void GxAlignedFree(void* block) {
+    if (block) GxRawMemory::Free(GxRawMemory::GetTag(block));
+}
+
+void* GxAlignedRealloc(void* block, uint64_t size) {
+    GxAlignedFree(block);
+    return size == 0 ? nullptr : GxAlignedAlloc(size);
+}
