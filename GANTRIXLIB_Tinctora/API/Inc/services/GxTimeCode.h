@@ -15,6 +15,8 @@ public:
     static constexpr uint32_t kPlain = 0;    ///< 01:02:03:04
     static constexpr uint32_t kWithRate = 1; ///< 01:02:03:04 (30 fps, DropFrame): the stored form
     static constexpr uint32_t kShort = 2;    ///< without leading hours and minutes that are 0
+    /** Stands in where a rate is needed and none is known. */
+    static constexpr double kAssumedFPS = 24;
 
     /** 00:00:00:00 without a rate. */
     CGxTimeCode() = default;
@@ -81,6 +83,7 @@ public:
     bool operator<=(const CGxTimeCode& other) const { return !(other < *this); }
     bool operator>=(const CGxTimeCode& other) const { return !(*this < other); }
 
+    /** These three wrap at 24 hours. An argument with its top bit set is a negative offset. */
     CGxTimeCode& operator+=(uint32_t frames);
     CGxTimeCode& operator-=(uint32_t frames);
     void AddSeconds(uint32_t seconds);
