@@ -19,6 +19,9 @@ public:
 
     uint32_t nGetCount() const { return uint32_t(mElements.size()); }
     bool bIsEmpty() const { return mElements.empty(); }
+    /// How many elements it can hold before adding needs memory.
+    uint32_t nGetCapacity() const { return uint32_t(mElements.capacity()); }
+    void Reserve(uint32_t capacity) { mElements.reserve(capacity); }
 
     /// Null behind the last element.
     T* poGetAt(uint32_t position) const { return position < mElements.size() ? mElements[position] : nullptr; }

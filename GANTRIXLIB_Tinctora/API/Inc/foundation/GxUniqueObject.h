@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 /// An object with an id that no other in this process has. A copy gets a new one, and assigning keeps the own.
 class CGxUniqueObject {
@@ -14,6 +15,10 @@ public:
     virtual uint32_t nAssignNewId();
 
     uint32_t nGetObjectId() const { return mObjectId; }
+
+protected:
+    /// For objects that exchange all their state.
+    void SwapObjectIds(CGxUniqueObject& other) { std::swap(mObjectId, other.mObjectId); }
 
 private:
     uint32_t mObjectId;

@@ -41,6 +41,12 @@ public:
                bool excludePrefix = false);
     /// Merge for the names that both lists have.
     void UpdateExisting(const CGxPropertyList& source, bool override);
+    /// Exchanges the values of two lists. Locks as Merge does.
+    void Swap(CGxPropertyList& other) {
+        const CGxScopedLock ours(mMutex), theirs(other.mMutex);
+        mEntries.Swap(other.mEntries);
+        mChecksum = other.mChecksum = std::nullopt;
+    }
 
     /// The value of a name, or null. Only its weak flag may be changed in place: the checksum would miss the rest.
     CGxValue* poFind(const CGxString& name) const;
