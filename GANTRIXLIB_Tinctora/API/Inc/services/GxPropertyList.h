@@ -72,7 +72,7 @@ public:
 private:
     void CopyIfOutranking(const CGxValue& offered, bool override);
 
-    CGxIndex<CGxValue, 0> mEntries; ///< owns the values
+    CGxDeletingIndex<CGxValue, 0> mEntries;
     mutable std::optional<uint32_t> mChecksum;
     mutable CGxString mChecksumPrefix;
     mutable CGxMutex mMutex;
