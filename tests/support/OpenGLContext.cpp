@@ -11,7 +11,8 @@ namespace test_support {
 namespace {
 
 void Check(bool succeeded, const char* call) {
-    if (!succeeded) throw std::runtime_error(std::string(call) + " failed with EGL error " + std::to_string(eglGetError()));
+    if (!succeeded)
+        throw std::runtime_error(std::string(call) + " failed with EGL error " + std::to_string(eglGetError()));
 }
 
 /// One for the process, and never terminated: that would unload the driver under the contexts of other tests.

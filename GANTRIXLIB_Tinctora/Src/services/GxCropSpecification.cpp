@@ -48,7 +48,9 @@ int64_t Pixels(const SGxLength& length, int64_t full) {
 void ResolveAxis(const Axis& axis, int64_t full, int32_t& begin, int32_t& end) {
     const int64_t before = Pixels(axis.before, full), behind = Pixels(axis.behind, full);
     const int64_t size = axis.size.bIsSet() ? Pixels(axis.size, full) : full - before - behind;
-    const int64_t start = axis.before.bIsSet() ? before : axis.behind.bIsSet() ? full - behind - size : (full - size) / 2;
+    const int64_t start = axis.before.bIsSet()   ? before
+                          : axis.behind.bIsSet() ? full - behind - size
+                                                 : (full - size) / 2;
     begin = nGxSaturateToInt(start);
     end = nGxSaturateToInt(start + size);
 }

@@ -10,16 +10,17 @@ namespace {
 
 using Crop = CGxCropSpecification;
 
-constexpr char kUseLetter[] =
-    "$$$/Errors/CropResample/UseSpecifierTLRBWHOnNumberInCropParameter=Use specifier T L R B W H on number in crop parameter";
+constexpr char kUseLetter[] = "$$$/Errors/CropResample/UseSpecifierTLRBWHOnNumberInCropParameter=Use specifier T L R B "
+                              "W H on number in crop parameter";
 constexpr SGxLengthErrors kNumberErrors = {
     "$$$/Errors/CropResample/MissingParameterInCropCommandLine=Missing parameter in crop command line",
     "$$$/Errors/CropResample/NumberExpectedInCropParameter=Number expected in crop parameter"};
 constexpr char kTooMany[] = "$$$/Errors/CropResample/TooManyParametersInCrop=Too many parameters in crop";
 constexpr char kUnknownLetter[] =
     "$$$/Errors/CropResample/UnknownSpecifierInCropCommandLine=Unknown specifier in crop command line";
-constexpr char kAmbiguousAspect[] = "$$$/Errors/CropResample/AspectRatioCropNeedsTLRBWHSpecifierOrNoMoreThanTwoParameters="
-                                    "Aspect ratio crop needs T L R B W H specifiers or no more than two parameters";
+constexpr char kAmbiguousAspect[] =
+    "$$$/Errors/CropResample/AspectRatioCropNeedsTLRBWHSpecifierOrNoMoreThanTwoParameters="
+    "Aspect ratio crop needs T L R B W H specifiers or no more than two parameters";
 
 struct Term {
     const char* letter;

@@ -55,7 +55,8 @@ constexpr Encoding kEncodings[] = {
 
 CGxString Decode(std::string_view bytes) {
     for (const Encoding& encoding : kEncodings)
-        if (bytes.starts_with(encoding.byteOrderMark)) return encoding.decode(bytes.substr(encoding.byteOrderMark.size()));
+        if (bytes.starts_with(encoding.byteOrderMark))
+            return encoding.decode(bytes.substr(encoding.byteOrderMark.size()));
     return FromUTF8(bytes);
 }
 
@@ -82,11 +83,20 @@ CGxString ResolveEscapes(std::string_view rest) {
             continue;
         }
         switch (const char escaped = take()) {
-        case 'n': resolved += '\n'; break;
-        case 'r': resolved += '\r'; break;
-        case 't': resolved += '\t'; break;
-        case 'x': TakeHexEscape(rest, resolved); break;
-        default: resolved += escaped;
+        case 'n':
+            resolved += '\n';
+            break;
+        case 'r':
+            resolved += '\r';
+            break;
+        case 't':
+            resolved += '\t';
+            break;
+        case 'x':
+            TakeHexEscape(rest, resolved);
+            break;
+        default:
+            resolved += escaped;
         }
     }
     return CGxString(resolved);

@@ -132,7 +132,8 @@ CGxString CGxLocalizationDictionary::sGetLocalizedFolderNameKey(const CGxString&
 }
 
 CGxString CGxLocalizationDictionary::sGetFallbackLanguage(const CGxString& locale) {
-    constexpr std::pair<const char*, const char*> kFallbacks[] = {{"fr_CA", "fr_FR"}, {"fr_MA", "fr_FR"}, {"es_MX", "es_ES"}};
+    constexpr std::pair<const char*, const char*> kFallbacks[] = {
+        {"fr_CA", "fr_FR"}, {"fr_MA", "fr_FR"}, {"es_MX", "es_ES"}};
     for (const auto& [regional, language] : kFallbacks)
         if (bGxEqualNoCase(locale, regional)) return language;
     return "en_US";

@@ -92,7 +92,8 @@ void CGxPropertyList::UpdateExisting(const CGxPropertyList& source, bool overrid
 void CGxPropertyList::CopyIfOutranking(const CGxValue& offered, bool override) {
     const CGxValue* const existing = mEntries.poFind(offered.sGetName());
     if (existing == &offered) return; // a list merged into itself
-    if (!existing || Rank(offered) + (override ? 1 : 0) > Rank(*existing)) AddValue(std::make_unique<CGxValue>(offered));
+    if (!existing || Rank(offered) + (override ? 1 : 0) > Rank(*existing))
+        AddValue(std::make_unique<CGxValue>(offered));
 }
 
 CGxValue* CGxPropertyList::poFind(const CGxString& name) const {

@@ -41,7 +41,9 @@ Span MovedInside(Span span, Span frame) {
 
 Span Fitted(Span span, double factor, Span frame) {
     // Far from the origin, the scaled edges leave 32 bits although the centred ones don't.
-    const auto scaled = [factor](int64_t edge) { return static_cast<int64_t>(std::clamp(edge * factor, -0x1p61, 0x1p61)); };
+    const auto scaled = [factor](int64_t edge) {
+        return static_cast<int64_t>(std::clamp(edge * factor, -0x1p61, 0x1p61));
+    };
     return Span{scaled(span.begin), scaled(span.end)}.CenteredOn((frame.begin + frame.end) / 2);
 }
 
@@ -96,7 +98,9 @@ void CGxRect::FitInto(const CGxRect& other) {
 
 void CGxRect::ScaleUp(bool byTwo) { *this = ToRect(ScaledUp(Columns(*this), byTwo), ScaledUp(Rows(*this), byTwo)); }
 
-void CGxRect::ScaleDown(bool byTwo) { *this = ToRect(ScaledDown(Columns(*this), byTwo), ScaledDown(Rows(*this), byTwo)); }
+void CGxRect::ScaleDown(bool byTwo) {
+    *this = ToRect(ScaledDown(Columns(*this), byTwo), ScaledDown(Rows(*this), byTwo));
+}
 
 CGxString CGxRect::sGetAspectRatio() const {
     constexpr uint32_t kFirstUnusualTerm = 20;

@@ -89,10 +89,12 @@ struct Variables {
         for (const PaddedVariable& variable : kPaddedVariables) {
             if (!name.bStartsWith(variable.prefix, false)) continue;
             const char width = name.View().back();
-            return Expansion{variable.prefix, Padded(values.sGetString(variable.property), bGxIsDigit(width) ? width - '0' : 0)};
+            return Expansion{variable.prefix,
+                             Padded(values.sGetString(variable.property), bGxIsDigit(width) ? width - '0' : 0)};
         }
         for (const FrameVariable& variable : kFrameVariables)
-            if (CGxString offset = name; offset.bCutPrefix(variable.prefix, false)) return ExpandFrame(variable, offset);
+            if (CGxString offset = name; offset.bCutPrefix(variable.prefix, false))
+                return ExpandFrame(variable, offset);
         for (const TimeVariable& variable : kTimeVariables)
             if (bGxEqualNoCase(name, variable.name)) return Expansion{CGxString(), variable.format(CGxTime())};
         if (bGxEqualNoCase(name, kFrameRate)) return Expansion{name, CGxString(frameRate, 15, false, true)};
@@ -123,7 +125,8 @@ struct Variables {
     CGxString Listing() const {
         std::vector<Expansion> lines = {{kFrameRate, CGxValue(kFrameRate, frameRate).sGetString()}};
         values.ForEach([&lines](const CGxValue& value) {
-            if (!value.sGetName().bStartsWith("Internal.", false)) lines.push_back({value.sGetName(), value.sGetString()});
+            if (!value.sGetName().bStartsWith("Internal.", false))
+                lines.push_back({value.sGetName(), value.sGetString()});
         });
         for (const FrameVariable& variable : kFrameVariables) {
             if (variable.conversion == Conversion::kNone) continue; // a property, so listed already

@@ -12,7 +12,8 @@
 namespace {
 
 constexpr char kNotOpen[] = "$$$/Errors/XMLFileIsNotOpen=XML file is not open.";
-constexpr char kUnexpectedEnd[] = "$$$/Errors/UnexpectedEndOfFileWhileLookingFor=Unexpected end of file while looking for";
+constexpr char kUnexpectedEnd[] =
+    "$$$/Errors/UnexpectedEndOfFileWhileLookingFor=Unexpected end of file while looking for";
 constexpr char kExpected[] = "$$$/Errors/Expected=Expected";
 constexpr char kBlankInTag[] = "$$$/Errors/WhitespaceUnexpectedInBrackets=Whitespace unexpected in < > brackets.";
 constexpr char kNewlineInTag[] = "$$$/Errors/NewlineUnexpectedInBrackets=Newline unexpected in < > brackets.";
