@@ -1,0 +1,7 @@
+#include "foundation/GxCheckSum.h"
+
+CGxString CGxCheckSum::sGetHexString() {
+    CGxString text;
+    text.SetBinary(pGetData(), nGetSize(), true);
+    return text;
+}
