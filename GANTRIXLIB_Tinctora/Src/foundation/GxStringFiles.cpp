@@ -2,7 +2,6 @@
 
 #include "HSX/File.h"
 #include "HSX/WholeFile.h"
-#include "services/GxPaths.h"
 
 namespace {
 

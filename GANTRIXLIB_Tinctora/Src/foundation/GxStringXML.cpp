@@ -129,5 +129,5 @@ CGxString CGxString::sXMLElementTime(std::string_view name, unsigned nIndent, co
 }
 
 CGxString CGxString::sXMLElementTimeCode(std::string_view name, unsigned nIndent, const CGxTimeCode& timeCode) {
-    return sXMLElement(name, nIndent, timeCode.sFormat(0));
+    return sXMLElement(name, nIndent, timeCode.sFormat(CGxTimeCode::kPlain));
 }

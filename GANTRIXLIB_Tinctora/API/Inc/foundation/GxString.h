@@ -388,3 +388,8 @@ private:
 CGxString operator+(CGxString a, const CGxString& b);
 CGxString operator+(CGxString a, const char* b);
 CGxString operator+(const char* a, const CGxString& b);
+
+/// The boundary between the engine's paths, with backslashes, and those of the system and the host, with slashes.
+/// Only the separators turn; all other bytes stay, also ".." and those that are no UTF-8.
+std::string ToSystemPath(std::string_view path);
+CGxString FromSystemPath(std::string_view path);

@@ -12,8 +12,8 @@ struct CGxFileTime {
 
 /** A moment, in seconds since 1970-01-01 00:00:00 UTC. Nothing throws or reports: what fails gives the invalid time.
  *
- *  Only the years 1970 to 3000 can be converted to and from the calendar. For any other time, texts are empty, the
- *  getters answer their lowest value (the year 0), and the setters change nothing. */
+ *  A time before 1970 cannot be converted to or from the calendar. Its texts are empty, its getters answer their
+ *  lowest value (the year 0), and its setters change nothing. A text that outgrows its form is empty too. */
 class CGxTime {
 public:
     static constexpr int64_t kInvalid = -1;

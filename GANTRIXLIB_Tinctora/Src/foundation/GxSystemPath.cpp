@@ -1,0 +1,15 @@
+#include "foundation/GxString.h"
+
+#include <algorithm>
+
+std::string ToSystemPath(std::string_view path) {
+    std::string result(path);
+    std::replace(result.begin(), result.end(), '\\', '/');
+    return result;
+}
+
+CGxString FromSystemPath(std::string_view path) {
+    CGxString result(path);
+    result.nReplaceChar('/', '\\');
+    return result;
+}
