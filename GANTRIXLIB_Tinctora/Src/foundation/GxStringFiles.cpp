@@ -2,13 +2,11 @@
 
 #include "HSX/File.h"
 #include "HSX/WholeFile.h"
+#include "services/GxPaths.h"
 
 namespace {
 
-std::u16string PlatformPath(CGxString& path) {
-    path.NormalizePath();
-    return HSX::FromSystemPath(ToSystemPath(path));
-}
+std::u16string PlatformPath(const CGxString& path) { return HSX::FromSystemPath(GxGetDiskPath(path)); }
 
 } // namespace
 

@@ -9,6 +9,7 @@ std::string ToSystemPath(std::string_view path) {
 }
 
 CGxString FromSystemPath(std::string_view path) {
+    while (path.starts_with("//")) path.remove_prefix(1); // else it would become a network path
     CGxString result(path);
     result.nReplaceChar('/', '\\');
     return result;

@@ -31,7 +31,8 @@ public:
 
     /// Answers how many bytes were read: fewer than asked for at the end of the file or at an error.
     uint64_t nRead(void* pvData, uint64_t nCount);
-    /// One read of the system, with or without the cache as the last one was. Without it, only whole sectors arrive.
+    /// One read of the system that goes on where the last transfer ended, whatever seek came since, and with or without
+    /// the cache as that one did. The position moves by the count.
     uint64_t nReadDirect(void* pvData, uint64_t nCount);
     /// Reads up to and with the next line feed, and drops carriage returns. False when the file has nothing more.
     bool bReadLine(CGxString& sLine, bool bStripNewline);
@@ -64,7 +65,8 @@ public:
 
 private:
     bool bUseCache(bool bCached);
-    uint64_t nReadAtPosition(void* pvData, uint64_t nCount);
+    uint64_t nReadAt(uint64_t nPosition, void* pvData, uint64_t nCount);
+    uint64_t nAdvance(uint64_t nCount);
     bool bFillReadAhead();
 
     CGxString mPath;
@@ -72,9 +74,10 @@ private:
     bool mUnbuffered = false;
     bool mDescriptorCached = true;
     uint64_t mPosition = 0;
+    uint64_t mEndOfLastTransfer = 0;
     mutable std::optional<uint64_t> mSize;
-    CGxTime mCreated;
-    CGxTime mModified;
+    CGxTime mCreated{CGxTime::kInvalid};
+    CGxTime mModified{CGxTime::kInvalid};
     /// What `bReadLine` has read of the file, and from where.
     std::string mReadAhead;
     uint64_t mReadAheadPosition = 0;

@@ -55,8 +55,8 @@ private:
     };
     struct SDetails {
         uint64_t size = 0;
-        CGxTime created;
-        CGxTime modified;
+        CGxTime created{CGxTime::kInvalid};
+        CGxTime modified{CGxTime::kInvalid};
     };
 
     void ListFolder();

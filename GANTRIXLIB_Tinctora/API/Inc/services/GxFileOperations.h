@@ -4,8 +4,7 @@
 
 #include <cstdint>
 
-// Whole files and folders. A name is never a pattern here, and an empty path names nothing. Failure shows in the result
-// alone.
+// Whole files and folders. A name is never a pattern here. Failure shows in the result alone.
 
 /// Whether the file opens for reading; with `bScan`, also whether its folder holds anything of that name but a folder.
 bool bGxFileExists(const CGxString& sPath, bool bScan);

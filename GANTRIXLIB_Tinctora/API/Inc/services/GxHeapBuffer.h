@@ -31,7 +31,7 @@ public:
     CGxHeapBuffer(const CGxHeapBuffer&) = delete;
     CGxHeapBuffer& operator=(const CGxHeapBuffer&) = delete;
 
-    /// Writes all or nothing. Owned memory grows in steps of 1 MiB. A gap that a seek left is filled with zeros.
+    /// Writes all or nothing. Owned memory grows in steps of 1 MiB. A gap that a seek left is not cleared.
     uint64_t nWrite(const void* pvData, uint64_t nCount) override;
     uint64_t nSeek(uint64_t nOffset, EOrigin eOrigin) override;
     uint64_t nGetPosition() const override { return mPosition; }

@@ -30,8 +30,12 @@ CGxString sGxGetParentFolder(CGxString sPath);
 /// Whether the path begins with a separator or with "C:\", and has no component ".." and no "\.\".
 bool bGxIsAbsolutePath(const CGxString& sPath);
 /// The path as seen from the base folder, normalised unless it was absolute. "~" is the documents folder, and a path
-/// below it ends in a separator.
+/// below it ends in a separator. Without a base, a relative path stays relative.
 CGxString sGxMakeAbsolutePath(const CGxString& sPath, const CGxString& sBaseFolder);
+
+/// What the system is asked for when a file or folder is opened: the path normalised, with slashes. Empty for drive and
+/// network forms, which the system would take for a folder "C:" and for an absolute path.
+std::string GxGetDiskPath(CGxString sPath);
 
 /// Splits off the file's name. A folder inside the project folder of the global settings comes relative to it: "." or
 /// ".\shots\".

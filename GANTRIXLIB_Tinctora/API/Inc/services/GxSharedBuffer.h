@@ -11,6 +11,8 @@ class CGxSharedBuffer : public CGxHeapBuffer, public CGxSharedObject {
 public:
     explicit CGxSharedBuffer(uint64_t nCapacity = 0);
     CGxSharedBuffer(void* pvMemory, uint64_t nCapacity, uint64_t nSize);
+
+    static uint32_t nGetClassId() { return nGetClassIdOf<CGxSharedBuffer>(); }
 };
 
 } // namespace Tinctora
