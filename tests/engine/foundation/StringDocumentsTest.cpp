@@ -62,10 +62,10 @@ TEST(StringPaths, MakingRelative) {
         {"/a", "/a/b/c", "../.."},
         {"/A/x", "/a", "../A/x"},
         {"C:/abc/x", "C:/ab", "../abc/x"},
-        {"//s/t/a/x", "//s/t/b", "../a/x"},
+        {"\\\\s/t/a/x", "\\\\s/t/b", "../a/x"},
         {"D:/x", "C:/a", nullptr},
-        {"//s/t/x", "//s/u", nullptr},
-        {"//s/t/x", "/s/t", nullptr},
+        {"\\\\s/t/x", "\\\\s/u", nullptr},
+        {"\\\\s/t/x", "/s/t", nullptr},
         {"/x", "C:/", nullptr},
         {"a/x", "/a", nullptr},
         {"/a/x", "a", nullptr},
@@ -73,7 +73,7 @@ TEST(StringPaths, MakingRelative) {
     for (const Case& c : kCases) {
         CGxString path = FromSystemPath(c.path);
         EXPECT_EQ(path.bMakeRelativeTo(FromSystemPath(c.base)), c.relative != nullptr) << c.path << " " << c.base;
-        EXPECT_EQ(ToSystemPath(path), c.relative ? c.relative : c.path);
+        EXPECT_EQ(path.View(), FromSystemPath(c.relative ? c.relative : c.path).View());
     }
 }
 

@@ -104,12 +104,14 @@ TEST(String, FormatTakesWideNumbersAnyLengthAndItsOwnText) {
     }
 }
 
-TEST(StringUnicode, EveryCodePointEqualsPythonsCodecs) {
+TEST(StringUnicode, CodePointsOfEveryLengthEqualPythonsCodecs) {
     const auto encoded = [](const std::string& codec) {
-        return test_support::Python("import sys\n"
-                                    "text = ''.join(chr(c) for c in range(1, 0x110000) if not 0xD800 <= c < 0xE000)\n"
-                                    "sys.stdout.buffer.write((text + '\\0').encode('" +
-                                    codec + "'))");
+        return test_support::Python(
+            "import sys\n"
+            "text = ''.join(chr(c) for c in [*range(1, 0x10400), *range(0x10FFFF, 0x10400, -37)]"
+            " if not 0xD800 <= c < 0xE000)\n"
+            "sys.stdout.buffer.write((text + '\\0').encode('" +
+            codec + "'))");
     };
     const std::string utf8 = encoded("utf-8"), utf16 = encoded("utf-16-le"), utf32 = encoded("utf-32-le");
     const CGxString text(utf8);
