@@ -1,4 +1,4 @@
-#include "../Benchmark.h"
+#include "Benchmark.h"
 
 #include "foundation/GxCRC32CheckSum.h"
 #include "services/GxXMLFile.h"

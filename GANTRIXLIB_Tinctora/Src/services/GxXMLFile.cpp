@@ -121,10 +121,18 @@ bool CGxXMLFile::bSkipElement() {
 
 uint32_t CGxXMLFile::nGetTagCRC() {
     if (!mTagHash) {
-        mTag.MakeUpper();
-        mTagHash = nGxHashBytes(mTag);
+        mTagHash = nGxHashName(mTag);
+        if (!mTagCopy.bIsEmpty()) mTagCopy.MakeUpper();
     }
     return *mTagHash;
+}
+
+const CGxString& CGxXMLFile::sGetTag() const {
+    if (mTagCopy.bIsEmpty()) {
+        mTagCopy.Set(mTag);
+        if (mTagHash) mTagCopy.MakeUpper();
+    }
+    return mTagCopy;
 }
 
 bool CGxXMLFile::bIsTag(std::string_view name) const { return bGxEqualNoCase(mTag, name); }
@@ -206,7 +214,8 @@ void CGxXMLFile::ReadBareValue() {
 }
 
 void CGxXMLFile::SetTag(std::string_view name) {
-    mTag.Set(name);
+    mTag = name;
+    mTagCopy.Clear();
     mTagHash.reset();
 }
 

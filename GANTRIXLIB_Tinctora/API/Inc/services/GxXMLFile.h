@@ -59,7 +59,8 @@ public:
 
     /// The name hash of the current tag, to dispatch on; bIsTag confirms it. Leaves sGetTag() in upper case.
     uint32_t nGetTagCRC();
-    const CGxString& sGetTag() const { return mTag; }
+    /// The reference holds until the next tag is read.
+    const CGxString& sGetTag() const;
     /// Whether the current tag has this name, in any case.
     bool bIsTag(std::string_view name) const;
 
@@ -98,7 +99,8 @@ private:
     uint32_t mLine = 1;
     bool mEndOfText = false;
     std::vector<std::string_view> mOpenElements;
-    CGxString mTag;
+    std::string_view mTag;
+    mutable CGxString mTagCopy; ///< empty until it is asked for: most readers need only the hash
     std::optional<uint32_t> mTagHash;
     std::string_view mValue;
     CGxString mValueCopy;
