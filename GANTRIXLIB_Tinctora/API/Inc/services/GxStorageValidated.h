@@ -9,7 +9,7 @@
  *  changes through a value's pointer tell nobody.
  *
  *  Validator and listeners are not owned. They run on the thread that made the change, under the store's lock, and may
- *  use the store. */
+ *  use the store, short of removing or reloading the value that they are told of. */
 class CGxStorageValidated : public CGxStorageXMLFile {
 public:
     class INotify {

@@ -15,7 +15,8 @@ class IGxXMLObjectFactory;
  *      </values>
  *
  *  Each dot of a key is one level. Only a double quote is escaped. What the form cannot hold is not saved: a key with a
- *  segment that is no element name (LUT.1), and the value of a key that is also a group of others. */
+ *  segment that is no element name (LUT.1), one of more than 255 segments or 4,096 bytes, and the value of a key that
+ * is also a group of others. */
 class CGxStorageXMLFile : public CGxStorage {
 public:
     /** Over a file, which nothing touches before `bLoad` or `bSave`. */
@@ -98,11 +99,12 @@ protected:
     mutable CGxMutex mLock;
 
 private:
+    CGxValue& oAdd(const CGxString& key, std::unique_ptr<CGxValue> value);
     CGxValue& oFindOrAdd(const CGxString& key);
     template <class Result, class Getter>
     Result Get(const CGxString& key, Getter getter, const Result& fallback) const;
-    template <class Result, class Parser, class Setter>
-    Result GetOrAdd(const CGxString& key, Result value, Parser parse, Setter setter);
+    template <class Result, class Setter>
+    Result GetOrAdd(const CGxString& key, Result value, bool (*parse)(const CGxString&, Result&), Setter setter);
     template <class Setter, class... Arguments>
     void Set(const CGxString& key, Setter setter, const Arguments&... arguments);
 
@@ -110,7 +112,7 @@ private:
     CGxString* mBoundText = nullptr;
     CGxString mRootName;
     bool mWriteEmptyValues;
-    CGxIndex<CGxValue, 0> mValues; ///< owned
+    CGxDeletingIndex<CGxValue, 0> mValues;
     CGxIndex<IGxXMLObject, 0> mObjects;
     CGxIndex<IGxXMLObjectFactory, 0> mFactories;
 };
