@@ -10,7 +10,8 @@ namespace Tinctora {
 
 /** The engine's folders, the user's settings, and the index of LUT files. Any thread may use it.
  *
- *  Folders end in a separator unless it says otherwise. Neither a missing nor a read-only home is an error. */
+ *  Folders end in a separator, but for the project folder and some of the search lists. Neither a missing nor a
+ * read-only home is an error. */
 class CGxGlobalSettings {
 public:
     /** The folders of the system from which all others follow. */
@@ -71,7 +72,7 @@ public:
     /** The user's copy if there was one at the start, else the shipped one, whether that exists or not. */
     const CGxString& sGetSettingsFile(ESettingsFile file) const { return mSettingsFiles.at(static_cast<size_t>(file)); }
 
-    /** The desktop until it is set. No separator is appended. */
+    /** The desktop until it is set. */
     CGxString sGetProjectFolder() const;
     /** Also stores the path as "Timeline.ProjectPath". False when it is the project folder already. */
     bool bSetProjectFolder(CGxString path);
@@ -107,8 +108,10 @@ public:
 private:
     CGxString sUserPath(const char* relative) const;
     CGxString sShippedPath(const char* relative) const;
-    std::vector<CGxString> UserAndShippedFolders(const char* relative) const;
-    void ReadStereoNaming();
+    void AddUserAndShippedFolder(std::vector<CGxString>& folders, const char* relative) const;
+    std::vector<CGxString> GetChosenLUTFolders() const;
+    /** Scans `folders`, then the LUT folders. The lock is held. */
+    void FillLUTIndex(std::vector<CGxString> folders);
 
     const CGxString mProductName;
     const CGxString mExecutableFolder;
