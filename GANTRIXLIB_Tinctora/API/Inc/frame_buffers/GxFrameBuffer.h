@@ -25,7 +25,7 @@ struct SGxColorInfo {
     bool bBayer = false;
     /// The camera's log curve must still be applied, after debayering.
     bool bCameraLog = false;
-    /// The colours of a 2 x 2 cell, row by row: 0 none, 1 GBRG, 2 BGGR, 3 RGGB, 4 GRBG.
+    /// One of `GxBayerPattern`.
     uint32_t nBayerPattern = 0;
 };
 
@@ -119,8 +119,8 @@ public:
     void UpdateAspectRatioCorrection();
     /// Declares the pixels full-range YCbCr, with chroma centred at 0.5 and the luma weights of the user's settings.
     void SetYUVMatrixFromSettings();
-    /// Reads an uncompressed TGA file of 24 or 32 bits, which leaves blue first. A file that is of another kind, or too
-    /// short for what its header says, gives false and leaves the buffer as it was.
+    /// Reads an uncompressed TGA file of 24 or 32 bits, which leaves blue first. A file that is of another kind, has no
+    /// pixels or is too short for what its header says, gives false and leaves the buffer as it was.
     bool bLoadTGA(const char* path);
 
     SGxColorInfo oColorInfo;

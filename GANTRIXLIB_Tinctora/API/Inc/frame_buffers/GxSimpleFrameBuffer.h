@@ -128,8 +128,10 @@ private:
 
     /// Takes a layout for memory that is large enough. False, and the buffer is empty, when the rows get no table.
     bool bSetLayout(uint32_t width, uint32_t height, uint32_t bytesPerPixel);
+    /// At least so many bytes, with the data start at their beginning.
+    bool bProvideMemory(uint64_t bytes);
     void MakeEmpty();
-    void CopyInto(CGxFrameBuffer* target, uint32_t bytesPerPixel, uint8_t alpha) const;
+    bool bCopyInto(CGxFrameBuffer* target, uint32_t bytesPerPixel, uint8_t alpha) const;
 
     Pixels mPixels;
 };

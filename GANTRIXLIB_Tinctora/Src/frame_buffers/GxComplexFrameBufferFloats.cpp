@@ -1,0 +1,245 @@
+// The pixels of a complex frame buffer as floats. A run goes in pieces that stay in the cache, in two steps: between
+// the stored components and floats in the same order ("samples"), and between those and R, G, B, A.
+
+#include "frame_buffers/GxComplexFrameBuffer.h"
+
+#include "frame_buffers/FloatSampleKernels.h"
+#include "pixel_kernels/ByteSwapKernels.h"
+
+#include <algorithm>
+#include <cstring>
+
+using namespace GxFormat;
+
+namespace Tinctora {
+namespace {
+
+constexpr uint32_t kPiecePixels = 256;
+constexpr uint32_t kPieceSamples = 4 * kPiecePixels;
+
+/// Not-a-number becomes 0.
+float Clamped(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
+
+/// Ten-bit fields in 32-bit words.
+class TenBitRow {
+public:
+    TenBitRow(const SGxFrameBufferFormat& format, uint8_t* row)
+        : mRow(row),
+          mChannels(format.nGetChannelCount()),
+          mIsStream(format.bIsSampleStream()),
+          mIsBigEndian(format.bBigEndian) {}
+
+    void Read(uint64_t x, uint32_t count, float* samples) const {
+        for (uint64_t end = x + count; x < end; ++x) {
+            for (uint32_t channel = 0; channel < mChannels; ++channel) {
+                const Field field = Locate(x, channel);
+                *samples++ = float(Load(field.word) >> field.shift & field.largest) / field.largest;
+            }
+        }
+    }
+
+    void Write(uint64_t x, uint32_t count, const float* samples) const {
+        for (uint64_t end = x + count; x < end; ++x) {
+            for (uint32_t channel = 0; channel < mChannels; ++channel) {
+                const Field field = Locate(x, channel);
+                const float rounding = field.largest == kLargestAlpha ? 0 : 0.5f;
+                const auto code = uint32_t(field.largest * Clamped(*samples++) + rounding);
+                // In the stream, the rest of the word may belong to neighbours.
+                const bool beginsWord = !mIsStream && channel == 0;
+                const uint32_t kept =
+                    beginsWord ? 0 : Load(field.word) & ~(field.largest << field.shift | kLargestAlpha);
+                Store(field.word, kept | code << field.shift);
+            }
+        }
+    }
+
+private:
+    static constexpr uint32_t kLargestCode = 1023, kLargestAlpha = 3, kFieldsPerWord = 3;
+
+    struct Field {
+        uint64_t word;
+        uint32_t shift;
+        uint32_t largest;
+    };
+
+    Field Locate(uint64_t x, uint32_t channel) const {
+        if (!mIsStream && channel == kFieldsPerWord) return {x, 0, kLargestAlpha};
+        const uint64_t sample = x * (mIsStream ? mChannels : kFieldsPerWord) + channel;
+        return {sample / kFieldsPerWord, uint32_t(22 - 10 * (sample % kFieldsPerWord)), kLargestCode};
+    }
+    uint32_t Load(uint64_t word) const {
+        uint32_t bits;
+        std::memcpy(&bits, mRow + word * sizeof bits, sizeof bits);
+        return mIsBigEndian ? __builtin_bswap32(bits) : bits;
+    }
+    void Store(uint64_t word, uint32_t bits) const {
+        if (mIsBigEndian) bits = __builtin_bswap32(bits);
+        std::memcpy(mRow + word * sizeof bits, &bits, sizeof bits);
+    }
+
+    uint8_t* const mRow;
+    const uint32_t mChannels;
+    const bool mIsStream;
+    const bool mIsBigEndian;
+};
+
+bool IsKnown(const SGxFrameBufferFormat& format) {
+    const int32_t channels = format.nGetChannelCount();
+    return format.nPrecision < kPrecisionCount && (channels == 1 || channels == 3 || channels == 4);
+}
+
+bool IsTenBit(const SGxFrameBufferFormat& format) {
+    return format.nPrecision == k10Bit || format.nPrecision == k10Plus2Bit;
+}
+
+/// Whether the samples are R, G, B, A already.
+bool IsInOrder(const SGxFrameBufferFormat& format) {
+    return format.nGetChannelCount() == 4 && format.nChannelOrder == kOrderRGB;
+}
+
+GxSampleKind KindOf(const SGxFrameBufferFormat& format) {
+    constexpr GxSampleKind kFrom16Bit[] = {GxSampleKind::Integer16, GxSampleKind::Half, GxSampleKind::Integer32,
+                                           GxSampleKind::Float};
+    if (format.nPrecision != k8Bit) return kFrom16Bit[format.nPrecision - k16Bit];
+    return format.nGetChannelCount() == 1 ? GxSampleKind::Rounded8 : GxSampleKind::Truncated8;
+}
+
+bool NeedsByteSwap(const SGxFrameBufferFormat& format) { return format.bBigEndian && format.nPrecision != k8Bit; }
+
+void SwapBytes(const SGxFrameBufferFormat& format, void* to, const void* from, size_t samples) {
+    (format.nGetBitsPerComponent() == 16 ? GxByteSwap16 : GxByteSwap32)(to, from, samples);
+}
+
+void ReadSamples(const SGxFrameBufferFormat& format, uint8_t* row, uint64_t x, uint32_t count, float* samples) {
+    if (IsTenBit(format)) return TenBitRow(format, row).Read(x, count, samples);
+
+    const size_t sampleCount = size_t{count} * format.nGetChannelCount();
+    const void* components = row + x * format.nGetBytesPerPixel();
+    uint32_t swapped[kPieceSamples];
+    if (NeedsByteSwap(format)) {
+        SwapBytes(format, swapped, components, sampleCount);
+        components = swapped;
+    }
+    GxSamplesToFloats(samples, components, sampleCount, KindOf(format));
+}
+
+void WriteSamples(const SGxFrameBufferFormat& format, uint8_t* row, uint64_t x, uint32_t count, const float* samples) {
+    if (IsTenBit(format)) return TenBitRow(format, row).Write(x, count, samples);
+
+    const size_t sampleCount = size_t{count} * format.nGetChannelCount();
+    void* components = row + x * format.nGetBytesPerPixel();
+    GxFloatsToSamples(components, samples, sampleCount, KindOf(format));
+    if (NeedsByteSwap(format)) SwapBytes(format, components, components, sampleCount);
+}
+
+using Pixel = float __attribute__((vector_size(16)));
+
+/// Moves four floats for every pixel, also where pixels have three: both sides need room for that.
+template <class Change>
+void MovePixels(float* to, size_t toStep, const float* from, size_t fromStep, uint32_t count, Change change) {
+    for (uint32_t i = 0; i < count; ++i) {
+        Pixel pixel;
+        std::memcpy(&pixel, from + i * fromStep, sizeof pixel);
+        pixel = change(pixel);
+        std::memcpy(to + i * toStep, &pixel, sizeof pixel);
+    }
+}
+
+constexpr auto kUnchanged = [](Pixel p) { return p; };
+constexpr auto kExchanged = [](Pixel p) { return __builtin_shufflevector(p, p, 2, 1, 0, 3); };
+constexpr auto kOpaque = [](Pixel p) { return __builtin_shufflevector(p, Pixel{1, 1, 1, 1}, 0, 1, 2, 7); };
+constexpr auto kExchangedOpaque = [](Pixel p) { return kOpaque(kExchanged(p)); };
+
+void SamplesToRGBA(const SGxFrameBufferFormat& format, const float* samples, uint32_t count, float* rgba) {
+    if (format.nGetChannelCount() == 1)
+        MovePixels(rgba, 4, samples, 1, count, [](Pixel p) { return Pixel{p[0], p[0], p[0], 1}; });
+    else if (format.nGetChannelCount() == 4)
+        MovePixels(rgba, 4, samples, 4, count, kExchanged);
+    else if (format.nChannelOrder == kOrderRGB)
+        MovePixels(rgba, 4, samples, 3, count, kOpaque);
+    else
+        MovePixels(rgba, 4, samples, 3, count, kExchangedOpaque);
+}
+
+float Luma(const float* rgba, bool clamp) {
+    const auto take = [=](int channel) { return clamp ? Clamped(rgba[channel]) : rgba[channel]; };
+    return 0.2989f * take(0) + 0.5866f * take(1) + 0.1144f * take(2);
+}
+
+enum class Grey { Luma, Red };
+
+void RGBAToSamples(const SGxFrameBufferFormat& format, const float* rgba, uint32_t count, Grey grey, float* samples) {
+    const size_t channels = format.nGetChannelCount();
+    if (channels == 1 && grey == Grey::Luma) {
+        const bool isInteger = format.nPrecision != kHalf && format.nPrecision != kFloat;
+        for (uint32_t i = 0; i < count; ++i) samples[i] = Luma(rgba + 4 * i, isInteger);
+    } else if (channels == 1 || format.nChannelOrder == kOrderRGB) {
+        MovePixels(samples, channels, rgba, 4, count, kUnchanged);
+    } else {
+        MovePixels(samples, channels, rgba, 4, count, kExchanged);
+    }
+}
+
+/// Calls `work(first, count)` for every piece of a run.
+template <class Work>
+void InPieces(uint32_t count, Work work) {
+    for (size_t first = 0; first < count; first += kPiecePixels)
+        work(first, uint32_t(std::min<size_t>(kPiecePixels, count - first)));
+}
+
+void WriteRun(const SGxFrameBufferFormat& format, uint8_t* row, uint32_t x, uint32_t count, const float* rgba,
+              Grey grey) {
+    InPieces(count, [&](size_t first, uint32_t pixels) {
+        if (IsInOrder(format)) return WriteSamples(format, row, x + first, pixels, rgba + 4 * first);
+        float samples[kPieceSamples];
+        RGBAToSamples(format, rgba + 4 * first, pixels, grey, samples);
+        WriteSamples(format, row, x + first, pixels, samples);
+    });
+}
+
+} // namespace
+
+void CGxComplexFrameBuffer::ReadPixelsFloat(uint32_t row, uint32_t x, uint32_t count, float* rgba) const {
+    const SGxFrameBufferFormat& format = mPixels.format;
+    if (!mPixels.memory || !IsKnown(format)) return;
+    InPieces(count, [&](size_t first, uint32_t pixels) {
+        if (IsInOrder(format)) return ReadSamples(format, mPixels.rows[row], x + first, pixels, rgba + 4 * first);
+        float samples[kPieceSamples];
+        ReadSamples(format, mPixels.rows[row], x + first, pixels, samples);
+        SamplesToRGBA(format, samples, pixels, rgba + 4 * first);
+    });
+}
+
+void CGxComplexFrameBuffer::GetPixelFloat(uint32_t x, uint32_t y, float rgba[4]) const {
+    ReadPixelsFloat(y, x, 1, rgba);
+}
+
+void CGxComplexFrameBuffer::ReadIntensityRowFloat(uint32_t row, uint32_t x, uint32_t count, float* out) const {
+    const SGxFrameBufferFormat& format = mPixels.format;
+    const bool isTaken = format.nPrecision == k8Bit || format.nPrecision == kHalf || format.nPrecision == kFloat;
+    if (!mPixels.memory || format.nGetChannelCount() != 1 || !isTaken || NeedsByteSwap(format)) return;
+    ReadSamples(format, mPixels.rows[row], x, count, out);
+}
+
+bool CGxComplexFrameBuffer::bGetPixel(uint32_t x, uint32_t y, uint8_t* r, uint8_t* g, uint8_t* b, uint8_t* a) const {
+    float rgba[4] = {};
+    GetPixelFloat(x, y, rgba);
+    uint8_t* const bytes[] = {r, g, b, a};
+    for (int channel = 0; channel < 4; ++channel) *bytes[channel] = uint8_t(255 * Clamped(rgba[channel]));
+    return true;
+}
+
+void CGxComplexFrameBuffer::WritePixelsFloat(uint32_t row, uint32_t x, uint32_t count, const float* rgba,
+                                             bool skipMakeUnique) {
+    const SGxFrameBufferFormat& format = mPixels.format;
+    if (!mPixels.memory || !IsKnown(format) || (!skipMakeUnique && !MakeUnique())) return;
+    const bool isPlainFloat = format.nPrecision == kFloat && !format.bBigEndian;
+    WriteRun(format, mPixels.rows[row], x, count, rgba, isPlainFloat ? Grey::Red : Grey::Luma);
+}
+
+void CGxComplexFrameBuffer::SetPixelFloat(uint32_t x, uint32_t y, const float rgba[4]) {
+    if (!mPixels.memory || !IsKnown(mPixels.format) || !MakeUnique()) return;
+    WriteRun(mPixels.format, mPixels.rows[y], x, 1, rgba, Grey::Luma);
+}
+
+} // namespace Tinctora
