@@ -22,12 +22,15 @@ auto OnOtherThread(Work work) {
 /// Happens once; threads may wait for it.
 class Event {
 public:
-    void Set() { mPromise.set_value(); }
+    void Set() {
+        const auto promise = mPromise; // a waiter may destroy the event before this returns
+        promise->set_value();
+    }
     void Wait() const { mFuture.wait(); }
 
 private:
-    std::promise<void> mPromise;
-    std::shared_future<void> mFuture = mPromise.get_future();
+    std::shared_ptr<std::promise<void>> mPromise = std::make_shared<std::promise<void>>();
+    std::shared_future<void> mFuture = mPromise->get_future();
 };
 
 template <int kKind>
@@ -251,7 +254,7 @@ TEST(WorkerThreads, AnAffinityIndexBindsTheBodyToOneProcessor) {
 }
 
 TEST(WorkerThreads, AThreadMayEndItsOwnObject) {
-    static Event whenDone, byTheBody, withTheOwner;
+    Event whenDone, byTheBody, withTheOwner;
     auto* worker = new Worker([](Worker&) {}, 0, &whenDone);
     worker->SetDeleteWhenDone(true);
     worker->bStart();
@@ -261,9 +264,10 @@ TEST(WorkerThreads, AThreadMayEndItsOwnObject) {
     byTheBody.Wait();
 
     struct Owner : CGxSharedObject {
-        Worker worker{[](Worker&) {}, 0, &withTheOwner};
+        explicit Owner(Event& deleted) : worker([](Worker&) {}, 0, &deleted) {}
+        Worker worker;
     };
-    auto* owner = new Owner;
+    auto* owner = new Owner(withTheOwner);
     owner->worker.SetOwner(owner);
     owner->worker.SetDeleteWhenDone(true); // an owner goes first
     owner->Release();
