@@ -204,8 +204,8 @@ bool CGxFastFrameBuffer::bReinterpretFormat(uint32_t nWidth, bool bPlanar, uint3
     const bool bSameBytes = format.nGetLineStride() == mFormat.nGetLineStride() &&
                             format.nGetPlaneCount() == mFormat.nGetPlaneCount() &&
                             format.nGetBytesPerComponent() == mFormat.nGetBytesPerComponent();
-    // With as many planes, the channel count changes only between one plane of four slots and one of a single channel.
     if (!bHoldsPixels() || !format.bIsValid() || !bSameBytes) return false;
+    if (format.nGetChannelCount() != mFormat.nGetChannelCount()) return false;
     AdoptFormat(format);
     return true;
 }

@@ -132,8 +132,8 @@ public:
     Ptr poReformat(const SFormat& format, bool bAllocatePlanes);
     /// Gives it a copy of each plane that somebody else holds too.
     bool bMakePlanesUnique();
-    /// Reads the same bytes in another format. It must have as many planes, components of the same size and the
-    /// same stride.
+    /// Reads the same bytes in another format. It must have as many planes and channels, components of the same size
+    /// and the same stride.
     bool bReinterpretFormat(uint32_t nWidth, bool bPlanar, uint32_t nPrecision, uint32_t nColorModel,
                             uint32_t nChannelOrder);
 
@@ -447,7 +447,7 @@ private:
 
     /// Whether an operation that can be recorded may go ahead.
     bool bCanRunOrRecord() const { return mDeferred ? mState == EState::kAllocated : bHoldsPixels(); }
-    /// Appends a recipe. Call it before the format changes.
+    /// Appends a recipe. Call it before the format changes, and change that with `AdoptFormat`: the planes must stay.
     void Record(const COpRecipe& recipe);
     /// Records a recipe that keeps the size of its data, or runs it over all planes; a planar one gets them together.
     /// False for null.
