@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <string>
 #include <unistd.h>
 
 using CBatch = CGxFastFrameBuffer::CBatch;
@@ -241,7 +242,8 @@ void CBatch::CRun::RunStep(const SPlannedStep& step, uint32_t nSlice, uint32_t n
 }
 
 void CBatch::CRun::ProcessSlice(uint32_t nSlice, uint32_t nFirstRow, uint32_t nEndRow) const {
-    if (mBatch.mProfiled) REGISTER;
+    if (CGxProfilingManager* profiler = mBatch.mProfiled ? CGxProfilingManager::poGetInstance() : nullptr)
+        profiler->RegisterThread(std::to_string(gettid()).c_str());
 
     const uint32_t nTogether = mPlanesIndependent ? 1 : mPlaneCount;
     for (uint32_t p = 0; p < mPlaneCount; p += nTogether) {

@@ -30,10 +30,9 @@ float HalfToFloat(uint32_t half) {
     return sign ? -magnitude : magnitude;
 }
 
-/// The product is rounded to a float, as on the way through floats.
 uint32_t HalfToCode(uint32_t half, uint32_t largest) {
-    const float value = HalfToFloat(half);
-    return value > 0 ? static_cast<uint32_t>(std::lrintf(std::min(value, 1.0f) * largest)) : 0;
+    const double value = HalfToFloat(half);
+    return value > 0 ? static_cast<uint32_t>(std::min(value, 1.0) * largest + 0.5) : 0;
 }
 
 float Reciprocal(uint32_t precision) { return static_cast<float>(1.0 / CGxFastFrameBuffer::nGetMaxValue(precision)); }
