@@ -20,68 +20,79 @@ constexpr uint32_t kPieceSamples = 4 * kPiecePixels;
 /// Not-a-number becomes 0.
 float Clamped(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
-/// Ten-bit fields in 32-bit words.
-class TenBitRow {
-public:
-    TenBitRow(const SGxFrameBufferFormat& format, uint8_t* row)
-        : mRow(row),
-          mChannels(format.nGetChannelCount()),
-          mIsStream(format.bIsSampleStream()),
-          mIsBigEndian(format.bBigEndian) {}
+using Pixel = float __attribute__((vector_size(16)));
 
-    void Read(uint64_t x, uint32_t count, float* samples) const {
-        for (uint64_t end = x + count; x < end; ++x) {
-            for (uint32_t channel = 0; channel < mChannels; ++channel) {
-                const Field field = Locate(x, channel);
-                *samples++ = float(Load(field.word) >> field.shift & field.largest) / field.largest;
+/** A row of 32-bit words, each with up to three fields of ten bits and then, with `kPerWord` 4, one of two. */
+template <uint32_t kPerWord>
+struct TenBitWords {
+    using Codes = int32_t __attribute__((vector_size(16)));
+    static constexpr Codes kShifts = {22, 12, 2, 0};
+    static constexpr Pixel kLargest = {1023, 1023, 1023, 3};
+
+    uint8_t* row;
+    bool isBigEndian;
+
+    void Read(uint64_t firstSample, size_t count, float* samples) const {
+        ForEachWord(firstSample, count, [=, *this](uint64_t word, size_t done, size_t firstField, size_t fields) {
+            const uint32_t bits = Load(word);
+            const Codes codes = Codes{int32_t(bits >> kShifts[0]), int32_t(bits >> kShifts[1]),
+                                      int32_t(bits >> kShifts[2]), int32_t(bits)};
+            const Pixel values = __builtin_convertvector(codes & Codes{1023, 1023, 1023, 3}, Pixel) / kLargest;
+#pragma GCC unroll 4
+            for (size_t i = 0; i < fields; ++i) samples[done + i] = values[firstField + i];
+        });
+    }
+
+    void Write(uint64_t firstSample, size_t count, const float* samples) const {
+        ForEachWord(firstSample, count, [=, *this](uint64_t word, size_t done, size_t firstField, size_t fields) {
+            // The other fields of a word that is written in part belong to neighbours.
+            Pixel values = {};
+            if (fields < kPerWord) {
+                float old[4] = {};
+                Read(word * kPerWord, kPerWord, old);
+                std::memcpy(&values, old, sizeof old);
             }
+#pragma GCC unroll 4
+            for (size_t i = 0; i < fields; ++i) values[firstField + i] = samples[done + i];
+            values = values > 0 ? values : 0;
+            values = values < 1 ? values : 1;
+            const Codes codes = __builtin_convertvector(values * kLargest + Pixel{0.5f, 0.5f, 0.5f, 0}, Codes);
+            Store(word, uint32_t(codes[0]) << kShifts[0] | codes[1] << kShifts[1] | codes[2] << kShifts[2] | codes[3]);
+        });
+    }
+
+    /// `work(word, samples before it, first field, fields)`. It is inlined, so that whole words need no loop.
+    template <class Work>
+    [[gnu::flatten]] static void ForEachWord(uint64_t firstSample, size_t count, Work work) {
+        uint64_t word = firstSample / kPerWord;
+        size_t done = 0;
+        if (const size_t firstField = firstSample % kPerWord) {
+            done = std::min(kPerWord - firstField, count);
+            work(word++, 0, firstField, done);
         }
+        for (; done + kPerWord <= count; done += kPerWord) work(word++, done, 0, kPerWord);
+        if (done < count) work(word, done, 0, count - done);
     }
 
-    void Write(uint64_t x, uint32_t count, const float* samples) const {
-        for (uint64_t end = x + count; x < end; ++x) {
-            for (uint32_t channel = 0; channel < mChannels; ++channel) {
-                const Field field = Locate(x, channel);
-                const float rounding = field.largest == kLargestAlpha ? 0 : 0.5f;
-                const auto code = uint32_t(field.largest * Clamped(*samples++) + rounding);
-                // In the stream, the rest of the word may belong to neighbours.
-                const bool beginsWord = !mIsStream && channel == 0;
-                const uint32_t kept =
-                    beginsWord ? 0 : Load(field.word) & ~(field.largest << field.shift | kLargestAlpha);
-                Store(field.word, kept | code << field.shift);
-            }
-        }
-    }
-
-private:
-    static constexpr uint32_t kLargestCode = 1023, kLargestAlpha = 3, kFieldsPerWord = 3;
-
-    struct Field {
-        uint64_t word;
-        uint32_t shift;
-        uint32_t largest;
-    };
-
-    Field Locate(uint64_t x, uint32_t channel) const {
-        if (!mIsStream && channel == kFieldsPerWord) return {x, 0, kLargestAlpha};
-        const uint64_t sample = x * (mIsStream ? mChannels : kFieldsPerWord) + channel;
-        return {sample / kFieldsPerWord, uint32_t(22 - 10 * (sample % kFieldsPerWord)), kLargestCode};
-    }
     uint32_t Load(uint64_t word) const {
         uint32_t bits;
-        std::memcpy(&bits, mRow + word * sizeof bits, sizeof bits);
-        return mIsBigEndian ? __builtin_bswap32(bits) : bits;
+        std::memcpy(&bits, row + word * sizeof bits, sizeof bits);
+        return isBigEndian ? __builtin_bswap32(bits) : bits;
     }
     void Store(uint64_t word, uint32_t bits) const {
-        if (mIsBigEndian) bits = __builtin_bswap32(bits);
-        std::memcpy(mRow + word * sizeof bits, &bits, sizeof bits);
+        if (isBigEndian) bits = __builtin_bswap32(bits);
+        std::memcpy(row + word * sizeof bits, &bits, sizeof bits);
     }
-
-    uint8_t* const mRow;
-    const uint32_t mChannels;
-    const bool mIsStream;
-    const bool mIsBigEndian;
 };
+
+/// Calls `work` with the `TenBitWords` of a row.
+template <class Work>
+void WithTenBitWords(const SGxFrameBufferFormat& format, uint8_t* row, Work work) {
+    const int32_t perWord = format.nPrecision == k10Bit ? 3 : format.nGetChannelCount();
+    if (perWord == 1) work(TenBitWords<1>{row, format.bBigEndian});
+    if (perWord == 3) work(TenBitWords<3>{row, format.bBigEndian});
+    if (perWord == 4) work(TenBitWords<4>{row, format.bBigEndian});
+}
 
 bool IsKnown(const SGxFrameBufferFormat& format) {
     const int32_t channels = format.nGetChannelCount();
@@ -111,9 +122,10 @@ void SwapBytes(const SGxFrameBufferFormat& format, void* to, const void* from, s
 }
 
 void ReadSamples(const SGxFrameBufferFormat& format, uint8_t* row, uint64_t x, uint32_t count, float* samples) {
-    if (IsTenBit(format)) return TenBitRow(format, row).Read(x, count, samples);
+    const size_t channels = format.nGetChannelCount(), sampleCount = count * channels;
+    if (IsTenBit(format))
+        return WithTenBitWords(format, row, [=](auto words) { words.Read(x * channels, sampleCount, samples); });
 
-    const size_t sampleCount = size_t{count} * format.nGetChannelCount();
     const void* components = row + x * format.nGetBytesPerPixel();
     uint32_t swapped[kPieceSamples];
     if (NeedsByteSwap(format)) {
@@ -124,15 +136,14 @@ void ReadSamples(const SGxFrameBufferFormat& format, uint8_t* row, uint64_t x, u
 }
 
 void WriteSamples(const SGxFrameBufferFormat& format, uint8_t* row, uint64_t x, uint32_t count, const float* samples) {
-    if (IsTenBit(format)) return TenBitRow(format, row).Write(x, count, samples);
+    const size_t channels = format.nGetChannelCount(), sampleCount = count * channels;
+    if (IsTenBit(format))
+        return WithTenBitWords(format, row, [=](auto words) { words.Write(x * channels, sampleCount, samples); });
 
-    const size_t sampleCount = size_t{count} * format.nGetChannelCount();
     void* components = row + x * format.nGetBytesPerPixel();
     GxFloatsToSamples(components, samples, sampleCount, KindOf(format));
     if (NeedsByteSwap(format)) SwapBytes(format, components, components, sampleCount);
 }
-
-using Pixel = float __attribute__((vector_size(16)));
 
 /// Moves four floats for every pixel, also where pixels have three: both sides need room for that.
 template <class Change>

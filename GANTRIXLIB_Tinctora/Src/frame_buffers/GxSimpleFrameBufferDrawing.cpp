@@ -316,7 +316,10 @@ void CGxSimpleFrameBuffer::DrawFrameBuffer(const CGxSimpleFrameBuffer* source, c
 
     const uint32_t toBytes = mPixels.bytesPerPixel, fromBytes = source->mPixels.bytesPerPixel;
     const int64_t skipped = int64_t{drawn.left} - position[kX];
-    for (int64_t y = drawn.bottom - 1; y >= drawn.top; --y) {
+    // Forward through memory is fastest. Within one picture the last row goes first, so that a part can move down.
+    const bool topRowFirst = mBottomUp && source->mPixels.memory != mPixels.memory;
+    for (int64_t i = 0, rows = drawn.nGetHeight(); i < rows; ++i) {
+        const int64_t y = topRowFirst ? drawn.top + i : drawn.bottom - 1 - i;
         uint8_t* to = mPixels.rows[y] + size_t(drawn.left) * toBytes;
         const uint8_t* from =
             source->mPixels.rows[taken.top + (y - position[kY]) / scale] + (taken.left + skipped / scale) * fromBytes;

@@ -4,7 +4,7 @@
 #include "frame_buffers/GxSimpleFrameBuffer.h"
 #include "services/GxHalf.h"
 #include "services/GxValue.h"
-#include "support/KernelTesting.h"
+#include "../support/KernelTesting.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #include "pixel_kernels/ByteSwapKernels.h"
 #include "pixel_kernels/CompositingKernels.h"
 #include "pixel_kernels/MemoryKernels.h"
-#include "support/KernelTesting.h"
+#include "../support/KernelTesting.h"
 
 #include <algorithm>
 #include <cstring>
@@ -177,7 +177,7 @@ TEST(MemoryAndCompositingKernels, AreChosenInTheirOrder) {
         {Choices(fill32), "avx sse"},
         {Choices(duplicate32), "avx2 avx sse2"},
         {Choices(GxSwapBytes16Kernel), "AVX2 SSSE3 SSE2"},
-        {Choices(GxOverKernel), "SSSE3 SSE2"},
+        {Choices(GxOverKernel), "AVX2 SSSE3 SSE2"},
         {Choices(GxOverColorKernel), "SSE41 SSE2"},
         {Choices(GxMaskedBlendKernel), "XOP AVX2 SSE41 SSSE3 SSE2"},
         {Choices(GxMaskedBlendToWhiteKernel), "XOP AVX2 AVX SSE41 SSSE3 SSE2"},

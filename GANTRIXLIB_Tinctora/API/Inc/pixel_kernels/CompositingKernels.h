@@ -13,7 +13,7 @@ inline constexpr GxDispatchEntry<GxPremultiplyKernel> GxPremultiply;
 
 using GxOverKernelType = void (*)(void* pDst, const void* pSrc, size_t nPixels);
 /// Every byte becomes (d x (256 - a) >> 8) + s, limited to 255.
-GX_KERNEL_FAMILY(GxOverKernel, GxOverKernelType, SSSE3, SSE2);
+GX_KERNEL_FAMILY(GxOverKernel, GxOverKernelType, AVX2, SSSE3, SSE2);
 /// The same, with each source pixel over two neighbours.
 GX_KERNEL_FAMILY(GxOverDoubledKernel, GxOverKernelType, SSSE3, SSE2);
 inline constexpr GxDispatchEntry<GxOverKernel> GxOver;
