@@ -10,4 +10,7 @@ std::string Clip(const std::string& name);
 /// Folder of the built programs and libraries: the plug-in "Zarquin.so" and "zelhost" lie here.
 std::string BuildFolder();
 
+/// The top of the source tree.
+std::string SourceFolder();
+
 } // namespace test_support
