@@ -1,10 +1,11 @@
 #include "frame_buffers/GxComplexFrameBuffer.h"
 
+#include "../support/KernelTesting.h"
 #include "frame_buffers/FloatSampleKernels.h"
 #include "frame_buffers/GxSimpleFrameBuffer.h"
+#include "services/GxAlignedAlloc.h"
 #include "services/GxHalf.h"
 #include "services/GxValue.h"
-#include "../support/KernelTesting.h"
 
 #include <gtest/gtest.h>
 
@@ -146,6 +147,26 @@ TEST(ComplexFrameBuffer, CopiesSharePixelsUntilOneWrites) {
 
     CGxComplexFrameBuffer(*first, kRGBA8).WritePixelsFloat(1, 1, 1, white, true);
     EXPECT_EQ(FirstBytes(*first), (Bytes{0, 4, 8, 255}));
+}
+
+TEST(ComplexFrameBuffer, WithoutMemoryForACopySharedPixelsAreNotWritten) {
+    const auto first = CountingPicture(2, 1);
+    CGxComplexFrameBuffer copy(*first);
+    Bytes bytes(8);
+    const CGxComplexFrameBuffer callers(Over(bytes).poGet(), 2, 1, kRGBA8, 0);
+    const float white[] = {1, 1, 1, 1};
+
+    GxSetAllocationHooks([](auto) -> void* { return nullptr; }, std::free);
+    EXPECT_EQ(copy.pvGetWritableData(), nullptr);
+    EXPECT_EQ(copy.ppGetWritableRows(), nullptr);
+    copy.SetPixelFloat(0, 0, white);
+    copy.WritePixelsFloat(0, 1, 1, white);
+    EXPECT_FALSE(callers.poClone());
+    EXPECT_FALSE(CGxSimpleFrameBuffer::poCreate(1, 1, 4, false));
+    GxSetAllocationHooks(nullptr, nullptr);
+
+    EXPECT_EQ(FirstBytes(*first), (Bytes{0, 4}));
+    EXPECT_EQ(copy.pvGetData(), first->pvGetData());
 }
 
 TEST(ComplexFrameBufferThreads, HoldersOnSeveralThreadsWriteTheirOwnPixels) {
