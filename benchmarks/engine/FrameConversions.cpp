@@ -60,7 +60,7 @@ void CompareStepsWithSwscale() {
     }
 }
 
-const Group kGroup("engine.frames.conversions", [] {
+const Group kGroup("engine.frames", [] {
     CompareStepsWithCopies();
     CompareStepsWithSwscale();
 });

@@ -9,6 +9,7 @@ extern "C" {
 
 #include <algorithm>
 #include <cstring>
+#include <malloc.h>
 #include <stdexcept>
 
 namespace benchmark {
@@ -19,9 +20,17 @@ using Memory = CGxAlignedPtr<uint8_t[]>;
 
 Memory Allocate(size_t bytes) { return Memory(static_cast<uint8_t*>(GxAlignedAlloc(bytes))); }
 
+/// New memory is new to the process in every run, whatever the heap has left over from the one before.
+double MeasureWithNewPages(const std::function<void()>& work) {
+    return Measure([&] {
+        work();
+        malloc_trim(0);
+    });
+}
+
 double MeasureWriting(size_t bytes, bool intoNewMemory, const std::function<void(uint8_t*)>& write) {
     const Memory old = Allocate(bytes);
-    return Measure([&] { write(intoNewMemory ? Allocate(bytes).get() : old.get()); });
+    return MeasureWithNewPages([&] { write(intoNewMemory ? Allocate(bytes).get() : old.get()); });
 }
 
 size_t BytesOf(const Fast& frame) { return frame.GetFormat().nGetPlaneSize() * frame.GetFormat().nGetPlaneCount(); }
@@ -63,7 +72,7 @@ double MeasureSwscale(const Fast& frame, AVPixelFormat from, AVPixelFormat to, b
 }
 
 double MeasureOnFrame(const Fast& frame, const FrameOperation& operation) {
-    return Measure([&] {
+    return MeasureWithNewPages([&] {
         if (!operation(*frame.poClone(Fast::kCloneShare))) throw std::runtime_error("the operation failed");
     });
 }

@@ -1,9 +1,9 @@
 #include "frame_buffers/GxFastFrameBuffer.h"
 
-#include "services/GxSharedBuffer.h"
+#include "frame_buffers/PixelMemory.h"
+#include "pixel_kernels/MemoryKernels.h"
 
 #include <algorithm>
-#include <new>
 
 using Ptr = CGxFastFrameBuffer::Ptr;
 using SFormat = CGxFastFrameBuffer::SFormat;
@@ -66,8 +66,7 @@ bool CGxFastFrameBuffer::bInit(const SFormat& format) {
 }
 
 CGxFastFrameBuffer::PlaneRef CGxFastFrameBuffer::NewPlane(const SFormat& format) {
-    PlaneRef plane = PlaneRef::Adopt(new (std::nothrow) Plane(format.nGetPlaneSize()));
-    return plane && HoldsAligned(*plane, format.nGetPlaneSize()) ? plane : nullptr;
+    return GxAllocatePixelMemory(format.nGetPlaneSize());
 }
 
 CGxFastFrameBuffer::PlaneRef CGxFastFrameBuffer::NewFilledPlane(const SFormat& format, uint32_t nChannel) {
@@ -228,6 +227,10 @@ void CGxFastFrameBuffer::ClearOddRows(uint32_t nPlane, uint32_t nFirst, uint32_t
     const RecipePtr clear = ptMakeMaskRecipe(Unit{});
     for (uint32_t nRow = nFirst | 1; nRow <= std::min(nLast, mFormat.nHeight - 1); nRow += 2)
         clear->Run(pGetRow(nPlane, nRow), nullptr, mFormat.nGetLineUnits());
+}
+
+void CGxFastFrameBuffer::Fill32(void* pvDestination, uint32_t nPattern, size_t nCount) {
+    GxFillWords(pvDestination, nPattern, nCount);
 }
 
 bool CGxFastFrameBuffer::bSetBayerPattern(uint32_t nPattern) {

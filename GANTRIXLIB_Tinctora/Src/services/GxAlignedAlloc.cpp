@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <sys/mman.h>
 
 #if __has_include(<sanitizer/asan_interface.h>)
 #include <sanitizer/asan_interface.h>
@@ -17,6 +18,13 @@ namespace {
 
 std::atomic<GxAllocFunction> gAlloc = std::malloc;
 std::atomic<GxFreeFunction> gFree = std::free;
+
+/// Writing a new frame costs more in page faults than in pixels. This is a hint, which the system may ignore.
+void AskForHugePages(char* block, uint64_t size) {
+    constexpr uint64_t kHugePage = 2 << 20;
+    const uint64_t before = -reinterpret_cast<uintptr_t>(block) % kHugePage;
+    if (size >= before + kHugePage) madvise(block + before, (size - before) / kHugePage * kHugePage, MADV_HUGEPAGE);
+}
 
 } // namespace
 
@@ -64,6 +72,7 @@ void* GxAlignedAlloc(uint64_t size) {
 
     auto* block = static_cast<char*>(PlaceBlock(raw, raw));
     Forbid(block + size, raw + kOverhead - block);
+    AskForHugePages(block, size);
     return block;
 }
 
