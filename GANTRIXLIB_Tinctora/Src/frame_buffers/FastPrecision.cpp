@@ -30,9 +30,10 @@ float HalfToFloat(uint32_t half) {
     return sign ? -magnitude : magnitude;
 }
 
+/// In floats, so that it gives the same codes as the kernels.
 uint32_t HalfToCode(uint32_t half, uint32_t largest) {
-    const double value = HalfToFloat(half);
-    return value > 0 ? static_cast<uint32_t>(std::min(value, 1.0) * largest + 0.5) : 0;
+    const float value = HalfToFloat(half);
+    return value > 0 ? static_cast<uint32_t>(std::min(value, 1.0f) * largest + 0.5f) : 0;
 }
 
 float Reciprocal(uint32_t precision) { return static_cast<float>(1.0 / CGxFastFrameBuffer::nGetMaxValue(precision)); }

@@ -19,12 +19,9 @@ namespace {
 std::atomic<GxAllocFunction> gAlloc = std::malloc;
 std::atomic<GxFreeFunction> gFree = std::free;
 
-/// Writing a new frame costs more in page faults than in pixels. This is a hint, which the system may ignore.
-void AskForHugePages(char* block, uint64_t size) {
-    constexpr uint64_t kHugePage = 2 << 20;
-    const uint64_t before = -reinterpret_cast<uintptr_t>(block) % kHugePage;
-    if (size >= before + kHugePage) madvise(block + before, (size - before) / kHugePage * kHugePage, MADV_HUGEPAGE);
-}
+/// Writing a new frame costs more in page faults than in pixels, so a large block lies on whole huge pages where the
+/// system grants them.
+constexpr uint64_t kHugePage = 2 << 20, kLeastForHugePages = 2 * kHugePage;
 
 } // namespace
 
@@ -67,12 +64,15 @@ void Allow(const void* memory, uint64_t size) { ASAN_UNPOISON_MEMORY_REGION(memo
 void* GxAlignedAlloc(uint64_t size) {
     using namespace GxRawMemory;
     if (size > kLargestBlock) return nullptr;
-    auto* raw = static_cast<char*>(Allocate(size + kOverhead));
+    const uint64_t hugeBytes = size < kLeastForHugePages ? 0 : (size + kHugePage - 1) / kHugePage * kHugePage;
+    const uint64_t rawSize = (hugeBytes ? hugeBytes + kHugePage : size) + kOverhead;
+    auto* raw = static_cast<char*>(Allocate(rawSize));
     if (!raw) return nullptr;
 
-    auto* block = static_cast<char*>(PlaceBlock(raw, raw));
-    Forbid(block + size, raw + kOverhead - block);
-    AskForHugePages(block, size);
+    const uint64_t skipped = hugeBytes ? -reinterpret_cast<uintptr_t>(raw + sizeof raw) % kHugePage : 0;
+    auto* block = static_cast<char*>(PlaceBlock(raw + skipped, raw));
+    Forbid(block + size, raw + rawSize - (block + size));
+    if (hugeBytes) madvise(block, hugeBytes, MADV_HUGEPAGE);
     return block;
 }
 

@@ -74,8 +74,6 @@ Bytes ModelRow(const Bytes& row, uint32_t from, uint32_t to, bool tables) {
         const double sample = ReadComponent(row.data(), i, from);
         double result = ConvertSample(sample, from, to);
         if (tables && to == kHalf && from != kFloat) result = TableHalf(sample, from);
-        if (tables && from == kHalf && to != kFloat)
-            result = sample > 0 ? std::floor(std::fmin(sample, 1) * FullScale(to) + 0.5) : 0;
         WriteComponent(made.data(), i, to, result);
     }
     return made;
@@ -104,7 +102,7 @@ TEST(PrecisionSteps, EveryCodeAndHalfConvertsByTheFormulas) {
                 continue;
             }
             const Bytes direct = ModelRow(row, from, to, false);
-            const Bytes byTable = from == kHalf || to == kHalf ? ModelRow(row, from, to, true) : direct;
+            const Bytes byTable = to == kHalf ? ModelRow(row, from, to, true) : direct;
             ForEachFeatureLevel([&] {
                 const bool tables = !bGxIsEnabled(GxInstructionSet::F16C);
                 EXPECT_TRUE(SameSamples(Convert(row, from, to), tables ? byTable : direct, to));
