@@ -1,11 +1,13 @@
 #include "../support/FastPictures.h"
 #include "../support/KernelTesting.h"
 
+#include "services/GxProfilingManager.h"
 #include "zelcore/Threads.h"
 
 #include <algorithm>
 #include <cfloat>
 #include <cstring>
+#include <unistd.h>
 
 namespace {
 
@@ -173,6 +175,14 @@ TEST(FastBatch, WhatCannotRunWritesNothing) {
 
     EXPECT_TRUE(run(Fast::RecipeList(16, copy)));
     EXPECT_TRUE(Shows(*target, ReadPicture(*source)));
+}
+
+TEST(FastBatch, AProfiledSliceNamesItsThread) {
+    const Fast::Ptr buffer = MakeBuffer(1, 1, k8Bit);
+    Batch batch(*buffer, *buffer);
+    batch.SetProfiled(true);
+    ASSERT_TRUE(batch.bProcess());
+    EXPECT_TRUE(std::string(CGxProfilingManager::psGetCurrentThreadName()).starts_with(std::to_string(gettid())));
 }
 
 TEST(FastRecording, ChangesTheFormatAndLeavesThePixels) {
