@@ -21,6 +21,12 @@ constexpr int kKernelFeatures[] = {
 
 std::string NameOf(int feature) { return GetCpuFeatureName(feature).pcGetText(); }
 
+void NameAsNotRun(const std::string& what) {
+    static std::set<std::string> named;
+    if (named.insert(what).second)
+        std::printf("[ NOT RUN  ] %s: this processor lacks the instructions\n", what.c_str());
+}
+
 bool IsUnwritten(const uint8_t* bytes, size_t count) {
     return std::count(bytes, bytes + count, GuardedBytes::kUnwritten) == static_cast<ptrdiff_t>(count);
 }
@@ -87,7 +93,10 @@ ScopedFeatures::~ScopedFeatures() {
 void ForEachFeatureLevel(const std::function<void()>& test) {
     std::string names;
     for (const int feature : kKernelFeatures) {
-        if (!GetEngineCpuInfo().abDetected[feature]) continue;
+        if (!GetEngineCpuInfo().abDetected[feature]) {
+            NameAsNotRun("the variants for " + NameOf(feature));
+            continue;
+        }
         names += " " + NameOf(feature);
         SCOPED_TRACE("with features up to " + NameOf(feature));
         const ScopedFeatures features(names);
@@ -97,9 +106,8 @@ void ForEachFeatureLevel(const std::function<void()>& test) {
 
 bool CanRun(const char* name, GxInstructionSet set, GxInstructionSet alsoNeeds) {
     static const CGxCPUInfo processor;
-    static std::set<std::string> named;
     if (bGxIsEnabled(set, processor) && bGxIsEnabled(alsoNeeds, processor)) return true;
-    if (named.insert(name).second) std::printf("[ NOT RUN  ] %s: this processor lacks its instructions\n", name);
+    NameAsNotRun(name);
     return false;
 }
 
