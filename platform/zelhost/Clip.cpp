@@ -6,8 +6,12 @@
 #include "zelcore/Debug.h"
 #include "zelcore/ResultCodes.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <stdexcept>
 
@@ -23,7 +27,7 @@ struct ResultText {
     const char* text;
 };
 constexpr ResultText kResultTexts[] = {
-    {host::kCannotOpenFile, "cannot be opened"},
+    {host::kCannotOpenFile, "is no MXF file, or too damaged to be read"},
     {host::kOutOfMemory, "not enough memory"},
     {host::kUnknownCodec, "holds a codec that the importer doesn't know"},
     {host::kNotReady, "is not described yet"},
@@ -60,6 +64,9 @@ Clip::Clip(const Importer& importer, const std::string& path)
       mPath(path),
       mHostPath(HSX::FromSystemPath(std::filesystem::absolute(path).string())),
       mInformation(std::make_unique<host::FileInformationRecord>()) {
+    // The importer has one answer for a file that it cannot get at and for one that it cannot make sense of.
+    if (::access(path.c_str(), R_OK) != 0)
+        throw std::runtime_error(path + ": cannot be opened: " + std::strerror(errno));
     static std::atomic<uint32_t> clipCount{0};
     mImporterId = ++clipCount;
 

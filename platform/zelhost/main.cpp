@@ -135,28 +135,31 @@ struct Option {
 struct Command {
     const char* name;
     const char* usage;
+    const char* purpose;
     size_t plainArguments;
     std::vector<Option> options;
     void (*run)(const Clip&, const Arguments&);
 };
 
 const Command kCommands[] = {
-    {"info", "CLIP [--json]", 1, {{"--json", false}}, Info},
-    {"frame", "CLIP N OUT.png", 3, {}, Frame},
+    {"info", "CLIP [--json]", "what the importer says of the clip", 1, {{"--json", false}}, Info},
+    {"frame", "CLIP N OUT.png", "one picture", 3, {}, Frame},
     {"play",
      "CLIP [--raw FILE] [--frames A-B] [--format CODE] [--random]",
+     "every picture, several at a time",
      1,
      {{"--raw", true}, {"--frames", true}, {"--format", true}, {"--random", false}},
      Play},
-    {"audio", "CLIP OUT.wav", 2, {}, Audio},
-    {"captions", "CLIP", 1, {}, Captions},
-    {"files", "CLIP", 1, {}, Files},
-    {"copy", "CLIP FOLDER", 2, {}, Copy},
+    {"audio", "CLIP OUT.wav", "all channels, as 32-bit floats", 2, {}, Audio},
+    {"captions", "CLIP", "caption packets", 1, {}, Captions},
+    {"files", "CLIP", "the files that belong to the clip", 1, {}, Files},
+    {"copy", "CLIP FOLDER", "the clip with all its files", 2, {}, Copy},
 };
 
 std::string GetUsage() {
     std::string usage = "usage:";
-    for (const Command& command : kCommands) usage += std::string("\n  zelhost ") + command.name + " " + command.usage;
+    for (const Command& command : kCommands)
+        usage += std::string("\n  zelhost ") + command.name + " " + command.usage + ": " + command.purpose;
     return usage + "\nEvery call takes --debug KEY=VALUE, once or more.";
 }
 
@@ -192,6 +195,10 @@ Arguments Parse(const Command& command, const std::vector<std::string>& words) {
 
 void Run(const std::vector<std::string>& words) {
     if (words.empty()) throw std::runtime_error(GetUsage());
+    if (std::ranges::count(words, "--help") > 0) {
+        std::cout << GetUsage() << "\n";
+        return;
+    }
     const auto command = std::ranges::find(kCommands, words[0], &Command::name);
     if (command == std::end(kCommands)) throw std::runtime_error("there is no call \"" + words[0] + "\"");
     const Arguments arguments = Parse(*command, {words.begin() + 1, words.end()});

@@ -2,6 +2,7 @@
 
 #include "Quorbit/Quorbit.h"
 #include "host/QPix.h"
+#include "zelcore/Trace.h"
 #include "zelmediatypes/PlaneLayout.h"
 
 #include <gtest/gtest.h>
@@ -274,6 +275,21 @@ std::vector<uint8_t> EncodeDV(int width, int height, AVPixelFormat format) {
     av_frame_free(&frame);
     avcodec_free_context(&context);
     return bytes;
+}
+
+TEST(Convert, ComplaintsAboutDVFramesGoToTheTrace) {
+    const Picture source = Make("dvp2", 720, 576), target = Make("bgra", 720, 576);
+    int lines = 0;
+    zelcore::debug::SetTraceSink([&](const char*, int, std::string_view) { ++lines; });
+    zelcore::debug::SetTraceLevel("ffmpeg", 2);
+    std::vector<uint8_t> frame = EncodeDV(720, 576, AV_PIX_FMT_YUV420P);
+    std::generate(frame.begin() + frame.size() / 2, frame.end(),
+                  [noise = std::minstd_rand()]() mutable { return noise() >> 8; });
+    std::ranges::copy(frame, source.pixels.get());
+    Convert(source, target);
+    zelcore::debug::SetTraceLevel("ffmpeg", 0);
+    zelcore::debug::SetTraceSink({});
+    EXPECT_GT(lines, 0);
 }
 
 TEST(Convert, ShowsDVFrames) {

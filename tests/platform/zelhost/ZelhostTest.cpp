@@ -169,13 +169,19 @@ TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
     EXPECT_EQ(copied, "synthetic");
 }
 
+TEST_F(Zelhost, ListsItsCallsWhenAsked) {
+    const Outcome outcome = Run("--help");
+    EXPECT_EQ(outcome.exitCode, 0);
+    EXPECT_THAT(outcome.output, HasSubstr("\n  zelhost frame CLIP N OUT.png: one picture\n"));
+}
+
 TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
     struct Case {
         const char* arguments;
         const char* text;
     };
     constexpr Case kCases[] = {
-        {"info {}/missing", "/missing: cannot be opened"},
+        {"info {}/missing", "/missing: cannot be opened: No such file"},
         {"info {}/empty", "/empty: is no clip"},
         {"explain {}/clip", "there is no call \"explain\""},
         {"info {}/clip --raw -", "info has no option --raw"},
