@@ -61,8 +61,11 @@ bool IsMadeByDecompressor(VmPixelFormat format) {
 }
 
 host::QPixReference MakePicture(const FrameToDecode& frame, const DecoderStateParameters& stream) {
+    zelmediatypes::PixelFormat format = QB::SDKToBEPixelFormat(frame.mPixelFormat);
+    if (frame.mPixelFormat == stream.mOutputPixelFormat && stream.mOutputAttributes != 0)
+        format = uint64_t{stream.mOutputAttributes} << 32 | frame.mPixelFormat;
     PX::VideoFrameRef picture;
-    PX::CreateVideoFrame(picture, QB::SDKToBEPixelFormat(frame.mPixelFormat), frame.mSize.width, frame.mSize.height,
+    PX::CreateVideoFrame(picture, format, frame.mSize.width, frame.mSize.height,
                          {stream.mPixelAspectNum, stream.mPixelAspectDen},
                          QB::VmSDKColorSpaceIDtoZELColorSpace(frame.mColorSpace));
     return host::QPixReference(PX::NewQPixFromVideoFrame(picture));

@@ -114,6 +114,7 @@ bool MainConceptDecoder::QueueNextPicture(int32_t& temporalReference, int32_t& f
 bool MainConceptDecoder::TransferCurrentPicture() {
     if (!mState->mCurrent || !mState->mTarget.mPlanes[0]) return false;
     AVFrame& picture = *mState->mCurrent;
+    if (mState->mCodec == AV_CODEC_ID_MPEG2VIDEO) Pakrill::HideTopLines(picture, mState->mParameters.mFrameHeight);
     Pakrill::CutOffSurplusRows(picture, mState->mParameters.mFrameHeight);
     return mState->mWriter.Write(picture, mState->mTarget, {});
 }

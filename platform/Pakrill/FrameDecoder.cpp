@@ -3,6 +3,10 @@
 #include "Pakrill/PictureHoles.h"
 #include "host/FfmpegSlices.h"
 
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
 #include <algorithm>
 #include <cstring>
 #include <limits>
@@ -31,6 +35,18 @@ AVPixelFormat GetPlainFormat(int format) {
         return AV_PIX_FMT_YUV444P;
     default:
         return static_cast<AVPixelFormat>(format);
+    }
+}
+
+void HideTopLines(AVFrame& picture, int height) {
+    constexpr struct { int coded, shown; } kHeights[] = {{608, 576}, {512, 486}};
+    const int chromaShift = av_pix_fmt_desc_get(static_cast<AVPixelFormat>(picture.format))->log2_chroma_h;
+    for (const auto& [coded, shown] : kHeights) {
+        if (picture.height != coded || height > shown) continue;
+        for (int plane = 0; plane < 3; ++plane)
+            picture.data[plane] +=
+                static_cast<ptrdiff_t>((coded - shown) >> (plane ? chromaShift : 0)) * picture.linesize[plane];
+        picture.height = shown;
     }
 }
 

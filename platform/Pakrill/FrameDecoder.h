@@ -45,6 +45,10 @@ private:
 /// Formats that say "full range" by their name, without it: the frame's own range flag says the same.
 AVPixelFormat GetPlainFormat(int format);
 
+/// Pictures of MPEG-2 may carry lines of the vertical blanking at their top. They go unless the clip's `height` has
+/// them.
+void HideTopLines(AVFrame& picture, int height);
+
 /// Coded pictures are whole macroblocks high; some streams name the rows below the clip's `height` as if they were
 /// picture.
 void CutOffSurplusRows(AVFrame& picture, int height);

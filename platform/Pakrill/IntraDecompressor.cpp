@@ -9,26 +9,6 @@
 #include <cstring>
 
 namespace Pakrill {
-namespace {
-
-/// Lines of the vertical blanking that D-10 frames carry above their picture: 608 for 576, 512 for 486.
-struct HiddenLines {
-    int mCodedHeight;
-    int mHidden;
-};
-constexpr HiddenLines kHiddenLines[] = {{608, 32}, {512, 26}};
-
-/// A request for the whole coded height, or for a half or quarter of it, wants these lines too.
-void HideTopLines(AVFrame& frame, int wantedHeight) {
-    for (const auto& [codedHeight, hidden] : kHiddenLines) {
-        if (frame.height != codedHeight || codedHeight % wantedHeight == 0) continue;
-        for (int plane = 0; plane < 3; ++plane)
-            frame.data[plane] += static_cast<ptrdiff_t>(hidden) * frame.linesize[plane];
-        frame.height -= hidden;
-    }
-}
-
-} // namespace
 
 struct IntraDecompressor::Job {
     std::shared_ptr<zelcore::allocator::RecycledMemory> mData;
@@ -84,7 +64,7 @@ CodecErrorType IntraDecompressor::Decode(const void* data, uint64_t size, uint32
     if (!picture.pixels || picture.bounds.bottom <= picture.bounds.top) return kCodecBadDestination;
     AVFrame* frame = DecodeFrame(data, size);
     if (!frame) return kCodecFailed;
-    if (mCodec.mHidesTopLines) HideTopLines(*frame, picture.bounds.bottom - picture.bounds.top);
+    if (mCodec.mHidesTopLines) HideTopLines(*frame, mHeight);
     CutOffSurplusRows(*frame, mHeight);
     if (!WritePicture(*frame, picture)) return kCodecBadDestination;
     if (!*holder) *holder = host::NewQPix(std::move(picture));

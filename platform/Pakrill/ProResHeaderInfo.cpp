@@ -8,6 +8,7 @@ namespace {
 // The fixed part of a frame: 4 bytes size, the identifier, then the header.
 constexpr int kIdentifierOffset = 4;
 constexpr int kHeaderSizeOffset = 8;
+constexpr int kWidthOffset = 16;
 constexpr int kFormatByteOffset = 20;
 constexpr int kMatrixOffset = 24;
 constexpr int kAlphaOffset = 25;
@@ -27,6 +28,7 @@ bool ProResHeaderInfo::AnalyzeFrame(const void* data, int size) {
     if (chroma != k422 && chroma != k444) return false;
     const int interlace = bytes[kFormatByteOffset] >> 2 & 3;
 
+    mWidth = bytes[kWidthOffset] << 8 | bytes[kWidthOffset + 1];
     mIs422 = chroma == k422;
     mHasAlpha = (bytes[kAlphaOffset] & 0xf) != 0;
     mInterlaceMode = interlace == 3 ? kNoInterlaceMode : interlace;

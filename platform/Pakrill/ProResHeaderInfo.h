@@ -10,6 +10,7 @@ public:
     /// False, and everything as before, when `data` doesn't start with a whole frame header.
     bool AnalyzeFrame(const void* data, int size);
 
+    int32_t GetWidth() const { return mWidth; }
     /// 4:2:2 chroma; 4:4:4 otherwise.
     bool Is422() const { return mIs422; }
     bool HasAlpha() const { return mHasAlpha; }
@@ -24,6 +25,7 @@ private:
     static constexpr uint8_t kUnspecifiedMatrix = 2;
     static constexpr uint8_t kRec601Matrix = 6;
 
+    int32_t mWidth = 0;
     bool mIs422 = false;
     bool mHasAlpha = false;
     int32_t mInterlaceMode = 0;

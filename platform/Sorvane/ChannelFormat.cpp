@@ -88,6 +88,7 @@ std::optional<ChannelFormat> DescribeChannels(uint32_t attributes) {
 
     format.sampleType = depth->type;
     if (attributes & kYCbCr) format.model = attributes & kRec601 ? ColorModel::YCbCr601 : ColorModel::YCbCr709;
+    if (attributes & kYCbCr && attributes & kRec2020) format.model = ColorModel::YCbCr2020;
     SetOrder(format, attributes);
     SetAllLevels(format, attributes, *depth);
     format.lumaFirst = attributes & kAlphaOrLumaFirst;

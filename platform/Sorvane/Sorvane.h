@@ -11,7 +11,7 @@ extern "C" {
  *
  *  It names a pixel format by a 32-bit code of its own, here `format`, that holds the attributes of the host's format:
  *  bit 0 Y'CbCr; 4-5 layout; 6-8 depth; 9 a picture; 11 video range; 12 float; 13 blue first; 14 alpha or luma first;
- *  15 BT.601; 16-17 alpha; 18 linear light; 19 interlaced chroma; 24-31 planes. */
+ *  15 BT.601; 16-17 alpha; 18 linear light; 19 interlaced chroma; 20 BT.2020; 24-31 planes. */
 int32_t SV_ZELPixelFormatToSVPixelFormat(zelmediatypes::PixelFormat format);
 
 /** Bytes from one row to the next in the host's own frames, of the first plane; 0 for formats that are no picture.

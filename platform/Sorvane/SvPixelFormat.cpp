@@ -25,6 +25,7 @@ constexpr Field kFields[] = {
     {15, 24, 4}, // planes
     {19, 9, 1},  // a picture
     {23, 19, 1}, // interlaced chroma
+    {24, 20, 1}, // BT.2020
 };
 
 uint32_t Move(uint32_t word, int from, int to, int width) { return (word >> from & ((1u << width) - 1)) << to; }

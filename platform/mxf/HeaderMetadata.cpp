@@ -4,22 +4,29 @@
 
 namespace MSDK::Pro::MXFIO {
 
-std::shared_ptr<Metadata::PartitionMetadata> Partition::headerMetadata() {
-    std::shared_ptr<Metadata::PartitionMetadata> metadata;
+void Partition::forEachMetadataPacket(const std::function<void(KLV::Packet&)>& visit) {
     try {
         for (uint64_t next = mMetadataOffset; next < mIndexOffset;) {
-            const auto header = mReader.headerAt(next);
+            const auto header = mReader.headerAt(next, mIndexOffset);
             if (!header) break;
             next = mReader.mSource->absoluteOffset() + header->valueLength;
+            if (!KLV::isRegistered(header->key)) continue;
             KLV::Packet packet(header->key, header->lengthFieldSize, header->valueLength, *mReader.mSource);
-            if (metadata && KLV::isMetadataSet(header->key)) metadata->load(packet);
-            if (metadata || !Packs::isPrimerPack(header->key)) continue;
-            metadata = std::make_shared<Metadata::PartitionMetadata>(std::make_shared<Metadata::PartitionDictionary>(
-                mReader.mDictionary, std::make_unique<Packs::PrimerPack>(packet)));
+            visit(packet);
         }
     } catch (const Exceptions::NotEnoughData&) {
         // The file ends within its metadata, as while it is being written: what is there counts.
     }
+}
+
+std::shared_ptr<Metadata::PartitionMetadata> Partition::headerMetadata() {
+    std::shared_ptr<Metadata::PartitionMetadata> metadata;
+    forEachMetadataPacket([&](KLV::Packet& packet) {
+        if (metadata && KLV::isMetadataSet(packet.key())) metadata->load(packet);
+        if (metadata || !Packs::isPrimerPack(packet.key())) return;
+        metadata = std::make_shared<Metadata::PartitionMetadata>(std::make_shared<Metadata::PartitionDictionary>(
+            mReader.mDictionary, std::make_unique<Packs::PrimerPack>(packet)));
+    });
     return metadata;
 }
 

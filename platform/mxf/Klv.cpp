@@ -78,6 +78,7 @@ bool isEssence(const Key& key) {
            });
 }
 
+bool isRegistered(const Key& key) { return beginsWith(key, kAnyKey); }
 bool isFill(const Key& key) { return beginsWith(key, kFill); }
 bool isClass13(const Key& key) { return key[8] == 0x0D; }
 bool isClass14(const Key& key) { return key[8] == 0x0E; }
@@ -166,21 +167,28 @@ LocalElement::LocalElement(Item item)
       mSource(mBytes.data(), mBytes.size(), item.offset),
       mValue(mSource, mBytes.size()) {}
 
-Header readHeader(DataIO::BoundedDataSource& source) {
+Header readHeader(DataIO::BoundedDataSource& source, uint64_t foreignKeysUpTo) {
     uint8_t bytes[Key::kSize + 1];
     if (source.read(bytes, sizeof bytes) != sizeof bytes) {
         source.discard();
         throw Exceptions::NotEnoughData("the data end within the header of a packet");
     }
     Header header{Key(std::span(bytes, Key::kSize))};
-    if (!beginsWith(header.key, kAnyKey))
-        throw Exceptions::InvalidFormat("this is no key: " + Utils::wstringToString(header.key.toString()));
+    const auto checkKey = [&] {
+        // Zeros stand where nothing is written yet.
+        const bool mayBeForeign = source.absoluteOffset() + header.valueLength <= foreignKeysUpTo &&
+                                  std::any_of(bytes, bytes + Key::kSize, [](uint8_t byte) { return byte != 0; });
+        if (!isRegistered(header.key) && !mayBeForeign)
+            throw Exceptions::InvalidFormat("this is no key: " + Utils::wstringToString(header.key.toString()));
+    };
+    checkKey();
     try {
         header.valueLength = readLength(source, bytes[Key::kSize], header.lengthFieldSize);
     } catch (const Exceptions::NotEnoughData&) {
         source.discard();
         throw;
     }
+    checkKey(); // now that its end is known
     return header;
 }
 

@@ -57,6 +57,8 @@ bool isMetadataSet(const Key& key);
 /// A picture, sound, data or compound element of any generation of the generic container.
 bool isEssence(const Key& key);
 bool isFill(const Key& key);
+/// A label of SMPTE, and no identifier that a writer made up.
+bool isRegistered(const Key& key);
 /// Registered for public use by organisations.
 bool isClass13(const Key& key);
 /// Registered for private use.
@@ -186,8 +188,9 @@ struct Header {
 };
 
 /** Reads key and length and leaves the source at the value. When the data end inside of them the source stands at its
- *  end and `NotEnoughData` is thrown. A key that no register knows or an impossible length is `InvalidFormat`. */
-Header readHeader(DataIO::BoundedDataSource& source);
+ *  end and `NotEnoughData` is thrown. An impossible length is `InvalidFormat`, and so is a key that no register knows,
+ *  unless its packet ends at or before the offset `foreignKeysUpTo`. */
+Header readHeader(DataIO::BoundedDataSource& source, uint64_t foreignKeysUpTo = 0);
 
 /// Writes key and length. The length must fit its field of 1 to 9 bytes.
 void writeHeader(DataIO::DataSink& sink, const Header& header);

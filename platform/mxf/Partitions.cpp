@@ -104,10 +104,10 @@ Reader::Reader(std::shared_ptr<DataIO::RandomAccessDataSource> source,
 
 Reader::~Reader() = default;
 
-std::optional<KLV::Header> Reader::headerAt(uint64_t offset) {
+std::optional<KLV::Header> Reader::headerAt(uint64_t offset, uint64_t foreignKeysUpTo) {
     if (!goTo(offset)) return std::nullopt;
     try {
-        return KLV::readHeader(*mSource);
+        return KLV::readHeader(*mSource, foreignKeysUpTo);
     } catch (const Exceptions::NotEnoughData&) {
         return std::nullopt;
     } catch (const Exceptions::InvalidFormat&) {

@@ -2,6 +2,8 @@
 
 #include "mxf/Packs.h"
 
+#include <functional>
+
 namespace MSDK::Pro {
 
 namespace MetaMetadata {
@@ -50,6 +52,9 @@ public:
      *  the body, the next partition or the random index pack. */
     bool atEndOfIndexTable() const;
 
+    /** Hands out each packet of the header metadata, as far as the file goes. Some writers put packets of their own
+     *  among them, whose keys are no labels of any register: those are passed over. */
+    void forEachMetadataPacket(const std::function<void(KLV::Packet&)>& visit);
     /// Every set of the header metadata, read afresh; null when the partition has none.
     std::shared_ptr<Metadata::PartitionMetadata> headerMetadata();
 
@@ -114,8 +119,9 @@ public:
     const std::shared_ptr<DataIO::RandomAccessDataSource>& dataSource() const { return mSource; }
 
     /** The header of the packet at this place of the file; the source then stands at its value. None where the data end
-     *  and where a writer has only reserved space, filled with zeros. Throws `InvalidFormat` for anything else. */
-    std::optional<KLV::Header> headerAt(uint64_t offset);
+     *  and where a writer has only reserved space, filled with zeros. Throws `InvalidFormat` for anything else.
+     *  `foreignKeysUpTo` as in `KLV::readHeader`. */
+    std::optional<KLV::Header> headerAt(uint64_t offset, uint64_t foreignKeysUpTo = 0);
     bool keyStandsAt(uint64_t offset, const KLV::Key& key);
     /// The partition whose pack stands at this place of the file.
     Partition* partitionAt(uint64_t offset);

@@ -14,16 +14,6 @@ void CheckEncoder(bool succeeded) {
     if (!succeeded) throw std::runtime_error("the PNG encoder failed");
 }
 
-/** The picture's format with the matrix that its colours were made with. Importers deliver long GOPs in formats that
- *  leave it open, whatever was asked for: standard definition has its own. */
-zelmediatypes::PixelFormat NameMatrix(const host::Picture& picture) {
-    using namespace zelmediatypes::PixelAttribute;
-    constexpr int kTallestStandardDefinition = 576;
-    const bool isStandard = picture.bounds.GetHeight() <= kTallestStandardDefinition;
-    const bool isYCbCr = picture.pixelFormat >> 32 & kYCbCr;
-    return isStandard && isYCbCr ? picture.pixelFormat | uint64_t{kRec601} << 32 : picture.pixelFormat;
-}
-
 } // namespace
 
 PlainPicture ToPlainPicture(QPixHandle handle) {
@@ -31,7 +21,7 @@ PlainPicture ToPlainPicture(QPixHandle handle) {
     PlainPicture plain{picture.bounds.GetWidth(), picture.bounds.GetHeight(), {}};
     plain.bgra.resize(size_t{4} * plain.width * plain.height);
     const auto bgra = QB::SDKToBEPixelFormat(MakePixelFormatName("bgra"));
-    if (SV_Convert(picture.pixels.get(), picture.rowBytes, SV_ZELPixelFormatToSVPixelFormat(NameMatrix(picture)),
+    if (SV_Convert(picture.pixels.get(), picture.rowBytes, SV_ZELPixelFormatToSVPixelFormat(picture.pixelFormat),
                    plain.bgra.data(), 4 * plain.width, SV_ZELPixelFormatToSVPixelFormat(bgra), plain.width,
                    plain.height, 4) != 0)
         throw std::runtime_error("frames in the format \"" +

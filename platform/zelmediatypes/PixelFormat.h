@@ -52,6 +52,8 @@ constexpr uint32_t kLinear = 1u << 14;
 constexpr uint32_t kPlanesShift = 15, kPlanesMask = 15; // one of Planes; DV frames are numbered here from 1
 constexpr uint32_t kClassShift = 19, kClassMask = 3;    // 1 for pictures, 0 for everything else
 constexpr uint32_t kInterlacedChroma = 1u << 23;
+/// No name has it: a picture tells so, as it may tell kRec601 against its name.
+constexpr uint32_t kRec2020 = 1u << 24;
 
 enum Depth : uint32_t { kDepth8, kDepth10, kDepth16, kDepthHalf, kDepth24, kDepth32 };
 enum Alpha : uint32_t { kAlphaNone, kAlphaStraight, kAlphaPremultiplied, kAlphaUnused };

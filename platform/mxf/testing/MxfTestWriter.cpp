@@ -38,18 +38,18 @@ constexpr uint32_t kAES3Channels = 8;
 
 /** What the codings of sound differ in. */
 struct SoundForm {
-    uint8_t frameElement, clipElement; ///< byte 14 of the key
+    uint8_t itemType;                  ///< byte 12 of the key
+    uint8_t frameElement, clipElement; ///< byte 14
     UniversalLabel frameContainer, clipContainer;
     const char* descriptor;
 };
 
 constexpr SoundForm kSoundForms[] = {
-    {0x01, 0x02, UniversalLabel("06.0e.2b.34.04.01.01.01.0d.01.03.01.02.06.01.00"),
+    {0x16, 0x01, 0x02, UniversalLabel("06.0e.2b.34.04.01.01.01.0d.01.03.01.02.06.01.00"),
      UniversalLabel("06.0e.2b.34.04.01.01.01.0d.01.03.01.02.06.02.00"), "WaveAudioEssenceDescriptor"},
-    {0x03, 0x04, UniversalLabel("06.0e.2b.34.04.01.01.01.0d.01.03.01.02.06.03.00"),
-     UniversalLabel("06.0e.2b.34.04.01.01.01.0d.01.03.01.02.06.04.00"), "AES3AudioEssenceDescriptor"},
+    {0x06, 0x10, 0x10, container::kD10, container::kD10, "GenericSoundEssenceDescriptor"},
     // A-law has a container of its own for pieces that are neither frames nor clips, and the files use that one.
-    {0x0a, 0x0a, UniversalLabel("06.0e.2b.34.04.01.01.03.0d.01.03.01.02.0a.03.00"),
+    {0x16, 0x0a, 0x0a, UniversalLabel("06.0e.2b.34.04.01.01.03.0d.01.03.01.02.0a.03.00"),
      UniversalLabel("06.0e.2b.34.04.01.01.03.0d.01.03.01.02.0a.03.00"), "GenericSoundEssenceDescriptor"},
 };
 
@@ -110,14 +110,14 @@ bool HasConstantSize(const SoundTrack& track, const Types::Rational& editRate) {
 KLV::Key SoundKey(const SoundTrack& track, uint32_t number, uint32_t count, Wrapping wrapping) {
     const SoundForm& form = FormOf(track);
     const uint8_t element = wrapping == Wrapping::clip ? form.clipElement : form.frameElement;
-    const uint8_t key[] = {0x06,    0x0e,
-                           0x2b,    0x34,
-                           0x01,    0x02,
-                           0x01,    0x01,
-                           0x0d,    0x01,
-                           0x03,    0x01,
-                           0x16,    static_cast<uint8_t>(count),
-                           element, static_cast<uint8_t>(number)};
+    const uint8_t key[] = {0x06,          0x0e,
+                           0x2b,          0x34,
+                           0x01,          0x02,
+                           0x01,          0x01,
+                           0x0d,          0x01,
+                           0x03,          0x01,
+                           form.itemType, static_cast<uint8_t>(count),
+                           element,       static_cast<uint8_t>(number)};
     return KLV::Key(key);
 }
 
@@ -197,7 +197,7 @@ public:
             .Put("ModificationDate", kDate);
 
         Set& material = AddPackage("MaterialPackage");
-        std::vector<const Set*> materialTracks{&AddTimecodeTrack()};
+        std::vector<const Set*> materialTracks{&AddTimecodeTrack(Kind::played)};
         std::vector<const Set*> all{&material};
         std::vector<const Set*> containerData;
         for (const PackagePlan& plan : packages) {
@@ -213,6 +213,9 @@ public:
     }
 
 private:
+    /// Tracks of source packages tell what is stored, those of the material package what is played.
+    enum class Kind { stored, played };
+
     Set& AddPackage(const char* name) {
         mLastPackage = Types::UMID32::generate();
         return mMetadata.Add(name)
@@ -221,33 +224,34 @@ private:
             .Put("PackageModifiedDate", kDate);
     }
 
-    Set& AddTrack(uint32_t id, int64_t number, const UniversalLabel& definition, Set& component) {
-        component.Put("DataDefinition", definition).Put("Duration", mDuration);
+    Set& AddTrack(Kind kind, uint32_t id, int64_t number, const UniversalLabel& definition, Set& component) {
+        const int64_t duration = kind == Kind::played ? mDuration - mOptions.origin : mDuration;
+        component.Put("DataDefinition", definition).Put("Duration", duration);
         const Set& sequence = mMetadata.Add("Sequence")
                                   .Put("DataDefinition", definition)
-                                  .Put("Duration", mDuration)
+                                  .Put("Duration", duration)
                                   .Put("StructuralComponents", {&component});
         return mMetadata.Add("TimelineTrack")
             .Put("TrackID", id)
             .Put("TrackNumber", number)
             .Put("EditRate", mEditRate)
-            .Put("Origin", 0)
+            .Put("Origin", kind == Kind::stored ? mOptions.origin : 0)
             .Put("Sequence", sequence);
     }
 
-    Set& AddTimecodeTrack() {
+    Set& AddTimecodeTrack(Kind kind) {
         const double rate = double(mOptions.editRate.numerator()) / mOptions.editRate.denominator();
         Set& timecode = mMetadata.Add("TimecodeComponent")
                             .Put("RoundedTimecodeBase", std::lround(rate))
-                            .Put("StartTimecode", mOptions.startTimecode)
+                            .Put("StartTimecode", mOptions.startTimecode - (kind == Kind::stored ? mOptions.origin : 0))
                             .Put("DropFrame", mOptions.dropFrame);
-        return AddTrack(kTimecodeTrack, 0, DataDefinitionULs::timecode12MInactive, timecode);
+        return AddTrack(kind, kTimecodeTrack, 0, DataDefinitionULs::timecode12MInactive, timecode);
     }
 
     /// With a track of the material package for each of its own.
     Set& AddSourcePackage(const PackagePlan& plan, std::vector<const Set*>& materialTracks) {
         Set& package = AddPackage("SourcePackage");
-        std::vector<const Set*> tracks{&AddTimecodeTrack()};
+        std::vector<const Set*> tracks{&AddTimecodeTrack(Kind::stored)};
         std::vector<const Set*> descriptors;
         for (const TrackPlan& track : plan.tracks) {
             const auto id = static_cast<uint32_t>(tracks.size() + 1);
@@ -255,13 +259,13 @@ private:
                               .Put("StartPosition", 0)
                               .Put("SourcePackageID", Types::UMID32())
                               .Put("SourceTrackID", 0);
-            tracks.push_back(&AddTrack(id, track.TrackNumber(), track.definition, origin));
+            tracks.push_back(&AddTrack(Kind::stored, id, track.TrackNumber(), track.definition, origin));
             Set& clip = mMetadata.Add("SourceClip")
                             .Put("StartPosition", 0)
                             .Put("SourcePackageID", mLastPackage)
                             .Put("SourceTrackID", id);
             materialTracks.push_back(
-                &AddTrack(static_cast<uint32_t>(materialTracks.size() + 1), 0, track.definition, clip));
+                &AddTrack(Kind::played, static_cast<uint32_t>(materialTracks.size() + 1), 0, track.definition, clip));
             Set& descriptor = AddDescriptor(track.descriptor, track.container).Put("LinkedTrackID", id);
             track.describe(descriptor);
             descriptors.push_back(&descriptor);

@@ -79,7 +79,8 @@ struct SoundTrack {
     uint32_t channels = 1;
     uint32_t bits = 16;
     uint32_t sampleRate = 48000;
-    SoundCoding coding = SoundCoding::pcm; ///< AES3 has room for 8 channels, whatever `channels` says
+    SoundCoding coding =
+        SoundCoding::pcm; ///< AES3, in the form of D-10, has room for 8 channels, whatever `channels` says
     /** Interleaved, little-endian. Behind them, and without any, sample frame n holds n in every channel, plus 1000 for
      *  each channel before it. */
     Bytes samples{};
@@ -112,6 +113,7 @@ inline constexpr UniversalLabel kMPEGFrames{"06.0e.2b.34.04.01.01.02.0d.01.03.01
 inline constexpr UniversalLabel kAVCFrames{"06.0e.2b.34.04.01.01.0a.0d.01.03.01.02.10.60.01"};
 inline constexpr UniversalLabel kAVCClip{"06.0e.2b.34.04.01.01.0a.0d.01.03.01.02.10.60.02"};
 inline constexpr UniversalLabel kAVCCustom{"06.0e.2b.34.04.01.01.0a.0d.01.03.01.02.10.60.03"};
+inline constexpr UniversalLabel kD10{"06.0e.2b.34.04.01.01.01.0d.01.03.01.02.01.01.01"};
 inline constexpr UniversalLabel kVC3Frames{"06.0e.2b.34.04.01.01.0a.0d.01.03.01.02.11.01.00"};
 inline constexpr UniversalLabel kUncompressedFrames{"06.0e.2b.34.04.01.01.01.0d.01.03.01.02.05.7f.01"};
 } // namespace container
@@ -143,6 +145,8 @@ struct ClipOptions {
     const char16_t* version = u"1.0";
     int64_t startTimecode = 0; ///< in frames
     bool dropFrame = false;
+    /// Edit units of each track that are stored before the clip, and its timecode, begin. Not for files that grow.
+    int64_t origin = 0;
     /// What the metadata say in place of the true duration.
     std::optional<int64_t> duration{};
 

@@ -68,13 +68,7 @@ test_support::PictureCodes ReadPicture(const HostedClip& clip, int64_t frame) {
     return test_support::GetCodes(host::GetPicture(picture));
 }
 
-std::vector<float> ReadSound(const HostedClip& clip) {
-    std::vector<float> samples(kFrames * kSamplesOfFrame);
-    float* channel = samples.data();
-    host::AudioRequestRecord record{0, static_cast<uint32_t>(samples.size()), &channel, clip.instance};
-    EXPECT_EQ(clip.importer.Call(25, nullptr, &record), host::kNoError);
-    return samples;
-}
+std::vector<float> ReadSound(const HostedClip& clip) { return clip.ReadSound(0, kFrames * kSamplesOfFrame); }
 
 /// Answers the copy of the file that the clip was opened by.
 std::string Copy(const HostedClip& clip, const fs::path& folder) {

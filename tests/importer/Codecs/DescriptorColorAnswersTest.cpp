@@ -30,6 +30,7 @@ TEST(DescriptorColorAnswers, PrefersTheCamerasWordOverTheWrappers) {
         {"nothing is known", u"Test", {}, {}, 2, 2, 2},
         {"wrapper without transfer", u"Test", labelled, {}, 9, 2, 1},
         {"S-Log3 alone", u"Sony", labelled, {{kCaptureGammaTag, kSLog3Label}}, 1011, 1001, 1},
+        {"Sony's own primaries and matrix", u"Sony", {}, {{0x3219, kBT2020}, {0x321A, kBT709}}, 9, 2, 1},
         {"another maker's data", u"Test", labelled, {{0x3219, kBT709}}, 9, 2, 1},
     };
     for (const auto& c : cases) {

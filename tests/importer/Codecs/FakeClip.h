@@ -41,6 +41,7 @@ struct FakeClip final : Zarquin::IEssenceDescriptorSupport {
     bool IsGrowing() override { return isGrowing; }
     std::u16string GetFilePath() override { return path; }
     uint32_t GetEditUnitByteCount() override { return editUnitByteCount; }
+    bool IsEssenceInOnePartition() override { return true; }
     bool GetArriPartitionObject(std::shared_ptr<ArriRawPictureEssenceDescriptor>& out) override;
     void SetEditUnitByteCount(uint32_t bytes) override { editUnitByteCount = bytes; }
     bool ReadSonyRawMetadataSet(std::string& bytes) override;

@@ -81,3 +81,33 @@ TEST(ImxAnalysis, ReadsTheBitRateFromTheStreamWhenTheMetadataLackIt) {
     EXPECT_EQ(found->mBitRate, 50000000u);
     EXPECT_FALSE(Describe(MakeClip(Coding(kImx, picture), {})));
 }
+
+TEST(ImxAnalysis, ShowsTheWholeLineWithoutTheBlanking) {
+    for (const auto& [storedLines, height] : {std::pair(256, 486), {304, 576}}) {
+        const auto cleanAperture = [lines = storedLines](Set& s) {
+            s.Put("FrameLayout", 1).Put("StoredWidth", 720).Put("StoredHeight", lines);
+            s.Put("DisplayWidth", 704).Put("DisplayHeight", 240);
+        };
+        const auto found = Describe(MakeClip(Coding(kImx, cleanAperture, u"Sony", "MPEG2VideoDescriptor")));
+        ASSERT_TRUE(found);
+        EXPECT_EQ(int32_t{found->mVideoInfo.width}, 720);
+        EXPECT_EQ(int32_t{found->mVideoInfo.height}, height);
+    }
+}
+
+TEST(Mpeg2Analysis, TakesIntraFramesOf422Alone) {
+    const auto describe = [](int verticalSubsampling) {
+        const auto picture = [&](Set& s) {
+            s.Put("BitRate", 100000000).Put("VerticalSubsampling", verticalSubsampling);
+        };
+        return Describe(MakeClip(
+            Coding("06.0e.2b.34.04.01.01.03.04.01.02.02.01.04.02.00", picture, u"Test", "MPEG2VideoDescriptor")));
+    };
+    const auto found = describe(1);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->mCodec, "mp2i"_codec);
+    EXPECT_EQ(found->mPixelFormat, "yuy3"_format);
+    EXPECT_EQ(found->mAnalysisText, u"MPEG-2 High Level Intra-Frame\nBitrate: 100 Mbps\n");
+    const auto other = describe(2);
+    EXPECT_TRUE(!other || other->mCodec != "mp2i"_codec);
+}

@@ -1,4 +1,5 @@
 #include "importer/Codecs/FakeClip.h"
+#include "support/TestClips.h"
 
 #include <gtest/gtest.h>
 
@@ -77,5 +78,23 @@ TEST(PictureDescriptorAnalysis, KnowsOldMatroxFiles) {
         auto options = Coding(kMpeg2, {}, c.company);
         options.version = c.version;
         EXPECT_EQ(Describe(MakeClip(options))->mIsOldMatroxFile, c.isOld);
+    }
+}
+
+TEST(PictureDescriptorAnalysis, ThinRastersOfDNxAreShownAtFullWidth) {
+    constexpr size_t kWidth = 0x1A, kCompressionID = 0x28;
+    auto frame = OpenFfmpegClip(Clip("dnxhd.mxf"))->firstFrame;
+    const struct {
+        int32_t compressionID, stored, height, shown;
+    } cases[] = {{1259, 1440, 1080, 1920}, {1258, 960, 720, 1280}};
+    for (const auto& c : cases) {
+        std::ranges::copy(mxf_testing::Number(c.stored, 2), frame.begin() + kWidth);
+        std::ranges::copy(mxf_testing::Number(c.compressionID, 4), frame.begin() + kCompressionID);
+        const auto picture = [&](Set& s) { s.Put("StoredWidth", c.stored).Put("StoredHeight", c.height); };
+        const auto found =
+            Describe(MakeClip(Coding("06.0e.2b.34.04.01.01.0a.04.01.02.02.71.01.00.00", picture), frame));
+        ASSERT_TRUE(found);
+        EXPECT_EQ(int32_t{found->mVideoInfo.width}, c.shown);
+        EXPECT_EQ(uint32_t{found->mVideoInfo.pixelAspectNum}, uint32_t{found->mVideoInfo.pixelAspectDen});
     }
 }

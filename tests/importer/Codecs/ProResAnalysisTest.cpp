@@ -35,6 +35,28 @@ TEST(ProResAnalysis, BelievesTheStreamWhereItContradictsTheLabel) {
     EXPECT_NE(found->mDecodeFormats.back().pixelFormat, "@p4h"_format) << "must not be copied without decoding";
 }
 
+TEST(ProResAnalysis, AlphaOfTheStreamCountsWhereTheMetadataAgree) {
+    constexpr size_t kAlphaType = 25;
+    auto frame = OpenFfmpegClip(Clip("prores4444.mxf"))->firstFrame;
+    frame[kAlphaType] |= 2;
+    const struct {
+        const char16_t* company;
+        int alphaDepth; ///< -1: not in the metadata
+        bool hasAlpha;
+    } cases[] = {
+        {u"Test", -1, false}, {u"Test", 16, true}, {u"Quivra Systems", -1, true}, {u"Quivra Systems", 0, false}};
+    for (const auto& c : cases) {
+        const auto picture = [&](Set& s) {
+            if (c.alphaDepth >= 0) s.Put("AlphaSampleDepth", c.alphaDepth);
+        };
+        const auto found =
+            Describe(MakeClip(Coding("06.0e.2b.34.04.01.01.0d.04.01.02.02.03.06.05.00", picture, c.company), frame));
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->mVideoInfo.alpha == 1, c.hasAlpha) << c.alphaDepth;
+        EXPECT_EQ(found->mDecodeFormats.back().pixelFormat == "@p4h"_format, c.hasAlpha) << "copied only as it is";
+    }
+}
+
 TEST(ProResAnalysis, RefusesFilesWithSlicesThatNobodyCanRead) {
     const auto frame = OpenFfmpegClip(Clip("prores.mxf"))->firstFrame;
     const Rational rates[] = {{30000, 1001}, {25, 1}};

@@ -88,6 +88,7 @@ TEST(FrameDecodeRequest, AKeyFrameOfALongGopIsCachedAtThePlaceWhereItIsShown) {
     const std::string path = test_support::Clip("mpeg2-open.mxf");
     const auto units = test_support::DecodeWithFfmpeg(path, 11).units;
     const IntraClip clip(path, {.codec = "mp2i"_codec, .pixelFormat = "uyv7"_format, .width = 1920, .height = 1080});
+    clip.essence->mStreamFlags |= EssenceDescriptor::kLongGop;
     clip.file->InitializeIndexTable(1, false);
     // Picture 12 begins a group; the two before it are stored behind it.
     constexpr int64_t kStored = 10, kShown = 12;

@@ -205,7 +205,7 @@ bool IsFreed(const std::weak_ptr<MediaFileDescriptor>& file) {
     return file.expired();
 }
 
-TEST(GOPDecoderManagerThreads, GivingUpWaitsForNobodyAndFreesTheFile) {
+TEST(GOPDecoderManagerThreads, CancelsSpareWhoWaitsAndFreeTheFile) {
     const SmallClip small;
     auto clip = small.Open();
     std::promise<void> isLocked, isFinished;
@@ -220,9 +220,8 @@ TEST(GOPDecoderManagerThreads, GivingUpWaitsForNobodyAndFreesTheFile) {
     auto& manager = clip->file->GetGOPDecoderManager();
     manager.CancelFrame(0, clip->GetSize());
     manager.CancelAllFrames();
-    while (waiting.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) manager.Close();
-    EXPECT_FALSE(waiting.get());
     isFinished.set_value();
+    EXPECT_TRUE(waiting.get());
     const std::weak_ptr file = clip->file;
     clip.reset();
     reader.join();

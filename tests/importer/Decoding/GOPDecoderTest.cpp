@@ -155,23 +155,6 @@ TEST(GOPDecoder, TheRestOfAGroupGivesWayToOneThatSomebodyWaitsFor) {
     EXPECT_FALSE(decoder.IsFrameCached(1, kSize)) << "the next one that is stored";
 }
 
-TEST(GOPDecoder, NothingIsDecodedForAClosedFile) {
-    const test_support::TemporaryFolder folder;
-    const LongGOPClip clip(Wrap(folder, "h264-closed.h264"), kDescription, kGroup);
-    TestDecoder decoder(clip, 0);
-    EXPECT_TRUE(decoder.Ask(0));
-    EXPECT_TRUE(decoder.ReadGOP());
-    zelcore::debug::SetTraceLevel("GOPDecoder", 7);
-    zelcore::debug::SetTraceSink([&](const char*, int, std::string_view text) {
-        if (text.find("Stashing frame") != text.npos) decoder.GiveUp();
-    });
-    decoder.DecodeGOP();
-    zelcore::debug::SetTraceSink({});
-    zelcore::debug::SetTraceLevel("GOPDecoder", 0);
-    EXPECT_TRUE(decoder.IsFrameCached(0, kSize));
-    EXPECT_FALSE(decoder.IsFrameCached(4, kSize)) << "the next one that is stored";
-}
-
 TEST(GOPDecoder, EachSizeThatIsAskedForArrives) {
     const test_support::TemporaryFolder folder;
     const LongGOPClip clip(Wrap(folder, "h264-closed.h264"), kDescription, kGroup);

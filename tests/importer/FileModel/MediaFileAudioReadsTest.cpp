@@ -146,6 +146,55 @@ TEST(MediaFileAudioReads, SamplesAreTakenOutOfAES3Words) {
         }
 }
 
+TEST(MediaFileAudioReads, PicturesOfD10MayHavePlainSamplesBesideThem) {
+    const test_support::TemporaryFolder folder;
+    WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(4, Bytes(500)), {{.bits = 24}, {.bits = 24}},
+              {.pictureContainer = container::kD10});
+    const auto sound = test_support::DecodeSoundWithFfmpeg(folder / "clip.mxf");
+    ExpectSound(*OpenSound(folder / "clip.mxf", EssenceDescriptor::kImx), sound.samples, sound.channels);
+}
+
+/// What the test writer counts, in one channel of 16 bits.
+std::vector<int32_t> Count(uint32_t first, uint32_t count) {
+    std::vector<int32_t> samples;
+    for (uint32_t i = first; i < first + count; ++i) samples.push_back(static_cast<int32_t>(i << 16));
+    return samples;
+}
+
+TEST(MediaFileAudioReads, EachTrackBeginsAtItsOwnOrigin) {
+    const test_support::TemporaryFolder folder;
+    // The tracks of the material package, which says how long the clip is, have the odd numbers from 3 on.
+    const auto shiftSecondSound = [](Metadata& metadata) { metadata.Get("TimelineTrack", 6).Put("Origin", 1); };
+    WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(9, Bytes(500)), {{}, {}},
+              {.editRate = {30000, 1001}, .origin = 4, .adjust = shiftSecondSound});
+    std::vector<int32_t> expected;
+    for (uint32_t i = 0; i < 8008; ++i) expected.insert(expected.end(), {Count(6406 + i, 1)[0], Count(1602 + i, 1)[0]});
+    const auto file = OpenSound(folder / "clip.mxf");
+    EXPECT_EQ(file->mTrackAudioInfo->mDurationInSamples, 8008);
+    EXPECT_EQ(ReadSound(*file, 0, 8008), expected);
+}
+
+TEST(MediaFileAudioReads, OneElementForTheClipMayBeCountedInPictures) {
+    const test_support::TemporaryFolder folder;
+    const auto countInPictures = [](Metadata& metadata) {
+        for (uint32_t track = 0; track < 4; ++track)
+            metadata.Get("TimelineTrack", track).Put("EditRate", Types::Rational(30000, 1001));
+    };
+    WriteOPAtom(folder / "clip.mxf", SoundTrack{}, {.origin = 4, .duration = 29, .adjust = countInPictures});
+    const auto file = OpenSound(folder / "clip.mxf");
+    EXPECT_EQ(file->mTrackAudioInfo->mDurationInSamples, 25 * 8008 / 5);
+    for (const uint32_t start : {0, 3204, 4000}) EXPECT_EQ(ReadSound(*file, start, 2000), Count(6406 + start, 2000));
+}
+
+TEST(MediaFileAudioReads, SoundWithoutADurationIsAsLongAsTheFileHoldsIt) {
+    const test_support::TemporaryFolder folder;
+    WriteOP1a(folder / "frames.mxf", std::vector<AccessUnit>(7, Bytes()), {{}},
+              {.pictureDescriptor = "", .editRate = {30000, 1001}, .duration = -1});
+    ExpectSound(*OpenSound(folder / "frames.mxf"), Count(0, 11211), 1);
+    WriteOPAtom(folder / "clip.mxf", SoundTrack{}, {.duration = -1});
+    ExpectSound(*OpenSound(folder / "clip.mxf"), Count(0, 48000), 1);
+}
+
 TEST(MediaFileAudioReads, SoundFilesAreReadInOneRun) {
     const test_support::TemporaryFolder folder;
     for (const uint32_t channels : {1, 2, 5}) {

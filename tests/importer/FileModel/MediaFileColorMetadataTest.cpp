@@ -115,6 +115,8 @@ TEST(MediaFileColorMetadata, ASonyCameraNotesHowToDevelopItsFrames) {
     constexpr uint32_t kUntouched = 99;
     const Case cases[] = {
         {"all", Packet(kGain, gain) + Packet(kColor, levels + log2 + space), true, 1, 7},
+        {"another set follows", Packet(kGain, gain) + Packet(kColor, levels + space) + Packet(kColor, otherSet), true,
+         3, 7},
         {"no labels", Packet(kColor, levels + otherSet) + Packet(kGain, gain), true, 3, kUntouched},
         {"labels in the wrong set", Packet(kColor, levels) + Packet(kGain, gain + log2 + space), true, 3, kUntouched},
         {"three items", Packet(kGain, word(0x810B, 800)) + Packet(kColor, levels), false, 0, kUntouched},

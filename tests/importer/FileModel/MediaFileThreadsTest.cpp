@@ -24,10 +24,10 @@ TEST(MediaFileThreads, FramesAreReadWhileTheFileIsDescribedAndClosed) {
         for (size_t i = 0; i < 2 * packets.size(); ++i) {
             const size_t frame = (first + i) % packets.size();
             uint64_t size = 0, offset = 0;
-            // The file may be closed at any time.
-            if (file->GetFrameInfo(frame, size, offset) != 0) continue;
+            // The file may be closed at any time: a read opens it again.
+            EXPECT_EQ(file->GetFrameInfo(frame, size, offset), 0);
             std::vector<uint8_t> bytes(size);
-            if (file->RawMediaRead(bytes.data(), size, offset) != 0) continue;
+            EXPECT_EQ(file->RawMediaRead(bytes.data(), size, offset), 0);
             EXPECT_EQ(bytes, packets[frame]);
         }
         --readers;

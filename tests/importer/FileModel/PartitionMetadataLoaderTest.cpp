@@ -26,7 +26,7 @@ std::shared_ptr<PartitionMetadata> Load(const std::string& file) {
     const std::u16string path = HSX::FromSystemPath(file);
     const auto source = std::make_shared<MXFUtils::CustomFileDataSource>(path, 65536);
     const auto reader = std::make_shared<CustomReader>(source, MXFUtils::GetDictionary());
-    return LoadPartitionMetadata(reader->headerPartition(), reader, source, path, nullptr);
+    return LoadPartitionMetadata(reader->headerPartition(), path, nullptr);
 }
 
 std::shared_ptr<PartitionMetadata> Load(const Metadata& metadata) {
@@ -77,7 +77,23 @@ TEST(PartitionMetadataLoader, TheFirstPrimerPackBegins) {
     noPrimer.Add("Preface");
     noPrimer.AddPrimer();
     EXPECT_EQ(Load(noPrimer)->sets().size(), 0u);
-    EXPECT_EQ(LoadPartitionMetadata(nullptr, {}, {}, u"", nullptr), nullptr);
+    EXPECT_EQ(LoadPartitionMetadata(nullptr, u"", nullptr), nullptr);
+}
+
+TEST(PartitionMetadataLoader, PacketsOfForeignKeysArePassedOver) {
+    using mxf_testing::operator+;
+    const MSDK::Pro::KLV::Key kForeign("80.53.08.00.36.21.08.04.b3.b3.98.a5.1c.90.11.d4");
+    const auto makeMetadata = [](const mxf_testing::Bytes& foreign) {
+        Metadata metadata;
+        metadata.Add("Preface");
+        metadata.AddPackets(foreign);
+        metadata.Add("SourceClip");
+        return metadata;
+    };
+    mxf_testing::Bytes packet = mxf_testing::Packet(kForeign, mxf_testing::Bytes(96, 7));
+    EXPECT_EQ(Load(makeMetadata(packet + packet))->sets().size(), 2u);
+    packet[17] = 0x7F; // a length that leads out of the metadata: this is damage
+    EXPECT_THROW(Load(makeMetadata(packet)), MSDK::Pro::Exceptions::InvalidFormat);
 }
 
 TEST(PartitionMetadataLoader, ShortFilesGiveWhatTheyHave) {

@@ -81,11 +81,11 @@ TEST(CaptionPackets, DamagedElementsEndWhereTheyMakeNoSense) {
                              {kChunkSize, UINT32_MAX, 0},
                              {kChunkCount, UINT32_MAX, 0},
                              {kChunkCount, 2, 1},
-                             {kChunkCount, 0, 2}}) {
+                             {kChunkCount, 0, 1}}) {
         Bytes damaged = sound;
         std::ranges::copy(mxf_testing::Number(test.value, 4), damaged.begin() + test.place);
         EXPECT_EQ(ParseANCPackets(damaged, packets), test.packets > 0) << test.place << " " << test.value;
-        EXPECT_GE(2u, packets.size());
+        EXPECT_EQ(packets.size(), test.packets) << test.place << " " << test.value;
     }
     for (size_t size = 0; size < sound.size(); ++size) ParseANCPackets(std::span(sound).first(size), packets);
     EXPECT_EQ(packets.size(), 1u) << "the second one is cut";

@@ -27,7 +27,8 @@ std::vector<std::shared_ptr<MediaFileDescriptor>> FindSound(const test_support::
     EXPECT_TRUE(segment->OpenFiles(path));
     host::FileInformationRecord record{};
     record.hasVideo = 1;
-    test_support::SoundImporter().FindCompanionAudioFiles(segment, {}, record);
+    for (int stream = 0; stream < 2; ++stream) // the host has the clip described once for each
+        test_support::SoundImporter().FindCompanionAudioFiles(segment, {}, record);
     return *segment->mAudioFiles.Get();
 }
 

@@ -96,21 +96,8 @@ Facts GetFacts(const HostedClip& clip) {
         facts.sampleRate = static_cast<int64_t>(record.audioSampleRate);
         facts.samples = record.audioDuration;
     }
-    host::TimeInfoRecord time{};
-    clip.Ask(52, time);
-    facts.startTimecode = time.startTimecode;
+    facts.startTimecode = clip.GetStartTimecode();
     return facts;
-}
-
-/// Selector 25: one channel behind the other.
-std::vector<float> ReadSound(const HostedClip& clip, int64_t start, uint32_t count) {
-    const uint32_t channelCount = clip.information->audioChannels;
-    std::vector<float> samples(size_t{count} * channelCount);
-    std::vector<float*> channels;
-    for (uint32_t i = 0; i < channelCount; ++i) channels.push_back(samples.data() + size_t{i} * count);
-    host::AudioRequestRecord record{start, count, channels.data(), clip.instance};
-    EXPECT_EQ(clip.importer.Call(25, nullptr, &record), host::kNoError);
-    return samples;
 }
 
 /// The bytes of a picture in the clip's own format, decoded anew.
@@ -140,6 +127,20 @@ struct TraceCounter {
     }
     mutable std::atomic<int> count = 0;
 };
+
+/// What a host relies on when it hears of a success, whatever the file held.
+void ExpectPlausible(const HostedClip& clip) {
+    const Facts facts = GetFacts(clip);
+    const host::FileInformationRecord& record = *clip.information;
+    EXPECT_TRUE(record.hasVideo || record.hasAudio);
+    if (record.hasVideo) {
+        EXPECT_TRUE(facts.width > 0 && facts.height > 0 && facts.frames >= 0) << facts;
+        EXPECT_TRUE(record.frameRateNum > 0 && record.frameRateDen > 0) << facts;
+    }
+    if (record.hasAudio) {
+        EXPECT_TRUE(facts.channels > 0 && facts.sampleRate > 0 && facts.samples > 0) << facts;
+    }
+}
 
 } // namespace
 
@@ -222,6 +223,7 @@ TEST(FileInformation, DamagedFilesEndInAnAnswerAndATrace) {
         int32_t result = clip.Open();
         if (result == host::kNoError) result = clip.Describe();
         EXPECT_TRUE(result == host::kNoError || traces.count > 0) << "a failure nobody can explain";
+        if (result == host::kNoError) ExpectPlausible(clip);
         return result;
     };
     EXPECT_EQ(open(""), host::kNoSegments);
@@ -258,7 +260,7 @@ TEST(FileInformation, AFileGrowsAndCompletes) {
     };
     const auto expectSoundUpToTheEnd = [&] {
         const int64_t last = clip.information->audioDuration - 1;
-        EXPECT_EQ(ReadSound(clip, last, 1)[0] * 32768, static_cast<int16_t>(last)) << "sample n of the writer is n";
+        EXPECT_EQ(clip.ReadSound(last, 1)[0] * 32768, static_cast<int16_t>(last)) << "sample n of the writer is n";
     };
     // The index follows each partition, and one of the pictures that it knows is only shown after the next one.
     EXPECT_EQ(describe(), 19);
@@ -291,7 +293,7 @@ TEST(FileInformationThreads, AClipIsDescribedWhileItIsReadAndAskedAbout) {
         ASSERT_EQ(clip.Open(), host::kNoError);
         ASSERT_EQ(clip.Describe(), host::kNoError);
         const Facts facts = GetFacts(clip);
-        const std::vector<float> sound = ReadSound(clip, 0, kCount);
+        const std::vector<float> sound = clip.ReadSound(0, kCount);
         const std::vector<uint8_t> picture = GetPicture(clip, 3);
         ASSERT_FALSE(picture.empty());
 
@@ -302,7 +304,7 @@ TEST(FileInformationThreads, AClipIsDescribedWhileItIsReadAndAskedAbout) {
             EXPECT_EQ(GetFacts(other), facts);
             other.instance = nullptr;
         };
-        const auto listen = [&] { EXPECT_EQ(ReadSound(clip, 0, kCount), sound); };
+        const auto listen = [&] { EXPECT_EQ(clip.ReadSound(0, kCount), sound); };
         const auto watch = [&] { EXPECT_EQ(GetPicture(clip, 3), picture); };
         const auto ask = [&] {
             host::NativeFormatRecord format{};

@@ -98,6 +98,19 @@ TEST(SelectorDispatcher, AnswersUnsupportedWithInstance) {
     }
 }
 
+TEST(SelectorDispatcher, Selector37MakesAnInstanceOnce) {
+    const host::HostApplication application(PluginPath());
+    Start(application);
+    const auto record = std::make_unique<host::FileInformationRecord>();
+    EXPECT_EQ(application.Call(37, nullptr, record.get()), host::kUnsupported);
+    void* const instance = record->instance;
+    ASSERT_TRUE(instance);
+    EXPECT_EQ(application.Call(37, nullptr, record.get()), host::kUnsupported);
+    EXPECT_TRUE(record->instance == instance);
+    EXPECT_EQ(application.Call(9, nullptr, instance), host::kNoError);
+    application.Call(1);
+}
+
 TEST(SelectorDispatcher, Selector38WantsAnEmptyRecord) {
     const host::HostApplication application(PluginPath());
     host::Selector38Record record{nullptr, 77};

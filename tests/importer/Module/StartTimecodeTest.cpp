@@ -46,6 +46,7 @@ TEST(StartTimecode, CountsAsItsRateDoes) {
         {{30000, 1001}, 108000, false, u"01:00:00:00"},
         {{30, 1}, 108000, true, u"01:00:00:00"},
         {{48, 1}, 172847, false, u"01:00:00:47"},
+        {{48000, 1001}, 172800, false, u"01:00:00:00"},
         {{50, 1}, 180000, false, u"01:00:00:00"},
         {{60000, 1001}, 215784, true, u"01:00:00;00"},
         {{60000, 1001}, 216000, false, u"01:00:00:00"},
@@ -70,6 +71,7 @@ TEST(StartTimecode, AClipThatStartsLaterOnItsTapeWins) {
     const auto startAt250 = [](Metadata& metadata) { metadata["SourceClip"].Put("StartPosition", 250); };
     EXPECT_EQ(GetStart({.adjust = startAt250}).start.mTimecode, u"00:00:10:00");
     EXPECT_EQ(GetStart({.startTimecode = 25, .adjust = startAt250}).start.mTimecode, u"00:00:01:00");
+    EXPECT_EQ(GetStart({.origin = 3, .duration = 9, .adjust = startAt250}).start.mTimecode, u"00:00:10:03");
 
     // Without a timecode, the rate of the picture's track counts.
     const auto removeTimecode = [](Metadata& metadata) {

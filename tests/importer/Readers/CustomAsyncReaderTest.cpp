@@ -88,7 +88,10 @@ TEST(CustomAsyncReader, ChannelsOfSeveralTracksInterleave) {
     // Edit units of 1602 and 1601 sample frames have one size, because fill aligns them.
     const test_support::TemporaryFolder folder;
     const std::string path = folder / "clip.mxf";
-    const std::vector<mxf_testing::SoundTrack> tracks(3, {.channels = 1, .bits = 24});
+    std::vector<mxf_testing::SoundTrack> tracks(3, {.channels = 1, .bits = 24});
+    for (uint8_t track = 0; track < 3; ++track)
+        for (uint32_t i = 0; i < 16016; ++i)
+            tracks[track].samples.insert(tracks[track].samples.end(), {uint8_t(i), uint8_t(i >> 8), track});
     mxf_testing::ClipOptions options{
         .editRate = {30000, 1001}, .file = {.kagSize = 512}, .index = mxf_testing::IndexPlace::header};
     mxf_testing::WriteOP1a(path, {10, mxf_testing::AccessUnit(Bytes(5000))}, tracks, options);
@@ -97,11 +100,11 @@ TEST(CustomAsyncReader, ChannelsOfSeveralTracksInterleave) {
     CustomAsyncAudioReader audio(Open(path), OpenAsync(path));
     const Bytes samples = Fetch(audio, 3, 5, 9000, kBlock, kFrame);
     ASSERT_EQ(samples.size(), 9000u * kFrame);
-    for (uint32_t i = 0; i < 9000; ++i) {
-        const uint8_t* const sample = &samples[i * kFrame];
-        ASSERT_EQ(sample[0] | sample[1] << 8, int(kFirstFrameOfUnit3 + 5 + i));
-        ASSERT_TRUE(std::equal(sample, sample + kBlock, sample + kBlock));
-    }
+    for (uint32_t i = 0; i < 9000; ++i)
+        for (uint32_t track = 0; track < 3; ++track) {
+            const uint8_t* const sample = &samples[i * kFrame + track * kBlock];
+            ASSERT_EQ(sample[0] | sample[1] << 8 | sample[2] << 16, int((kFirstFrameOfUnit3 + 5 + i) | track << 16));
+        }
 }
 
 TEST(CustomAsyncReader, AFailureDoesNotLast) {

@@ -33,10 +33,8 @@ TEST(IndexBasedReaders, PicturesAndSoundAreWhatFfmpegReads) {
         ExpectEditUnits(video, PacketsOf(path, 0));
 
         std::vector<Bytes> sound = PacketsOf(path, 1);
-        CustomIndexBasedAudioElementReader audio(Open(path), index, 0);
+        CustomIndexBasedAudioElementReader audio(Open(path), index);
         ExpectEditUnits(audio, sound);
-        CustomIndexBasedAudioElementReader later(Open(path), index, 5);
-        EXPECT_TRUE(Next(later) == sound[5]);
         audio.SetTrack(1);
         audio.seek(0);
         EXPECT_TRUE(Next(audio).empty());

@@ -97,6 +97,22 @@ host::QPixReference HostedClip::GetPicture(int64_t frame, const host::FrameForma
     return host::QPixReference(picture);
 }
 
+std::vector<float> HostedClip::ReadSound(int64_t start, uint32_t count) const {
+    const uint32_t channelCount = information->audioChannels;
+    std::vector<float> samples(size_t{count} * channelCount);
+    std::vector<float*> channels;
+    for (uint32_t i = 0; i < channelCount; ++i) channels.push_back(samples.data() + size_t{i} * count);
+    host::AudioRequestRecord record{start, count, channels.data(), instance};
+    if (importer.Call(25, nullptr, &record) != host::kNoError) throw std::runtime_error("the sound cannot be read");
+    return samples;
+}
+
+std::string HostedClip::GetStartTimecode() const {
+    host::TimeInfoRecord time{};
+    Ask(52, time);
+    return time.startTimecode;
+}
+
 DescribedClip::DescribedClip(const HostedImporter& hostedImporter, const std::string& file)
     : HostedClip(hostedImporter, file) {
     if (Open() != host::kNoError || Describe() != host::kNoError) throw std::runtime_error("no clip: " + file);

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace test_support {
 
@@ -53,6 +54,10 @@ public:
     host::SourceVideoRecord MakeRequest(int64_t frame, const host::FrameFormat& format) const;
     /// Selector 47. Null when no picture comes, with the result in `answer`.
     host::QPixReference GetPicture(int64_t frame, const host::FrameFormat& format, int32_t* answer = nullptr) const;
+    /// Selector 25: one channel behind the other. Throws when it fails.
+    std::vector<float> ReadSound(int64_t start, uint32_t count) const;
+    /// Selector 52; empty without one.
+    std::string GetStartTimecode() const;
 
     const HostedImporter& importer;
     const std::u16string path;

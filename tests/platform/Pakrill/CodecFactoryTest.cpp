@@ -160,7 +160,9 @@ TEST(Decompressor, LinesAboveTheD10PictureAreCutOff) {
     const auto& [bytes, picture] = clip.units[0];
     ASSERT_EQ(picture.height, 608);
     const auto decompressor = Open("mp2i");
+    ASSERT_EQ(decompressor->Open(720, 576, 0, {}, {}), 0);
     EXPECT_TRUE(DecodeCodes(*decompressor, bytes, 720, 576, Format("yuy2")) == TakeRows(picture, 32, 1, 576));
+    ASSERT_EQ(decompressor->Open(720, 608, 0, {}, {}), 0);
     EXPECT_TRUE(DecodeCodes(*decompressor, bytes, 720, 608, Format("yuy2")) == picture);
 }
 

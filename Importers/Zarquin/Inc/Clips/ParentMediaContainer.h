@@ -30,6 +30,8 @@ public:
 
     /// The segment that holds an edit unit of the clip; the first one when none does.
     std::shared_ptr<MediaSegment> GetSegmentForPosition(int64_t position);
+    /// The same for a frame as the host counts them, without those at the start that cannot be decoded.
+    std::shared_ptr<MediaSegment> GetSegmentForFrame(int64_t frame);
     /** The segment that holds a sample, whose position then counts from the segment's start. The first one, and the
      *  position unchanged, when none does. */
     std::shared_ptr<MediaSegment> GetSegmentForAudioPosition(int64_t& samplePosition) const;

@@ -16,6 +16,7 @@ struct AvcBitstreamInfo {
     uint32_t frameRateNumerator = 0;
     uint32_t frameRateDenominator = 1;
     bool videoFullRange = false;
+    uint32_t matrix = 2; ///< a code of ITU-T H.273; this one: unspecified
 };
 
 /** Tells the camera family by the number of slices, or with `byBitRate` by the stream's buffer model. Answers the type.

@@ -83,6 +83,10 @@ public:
     bool HasIndexedGroups() const {
         return (mCodec == "avc "_codec || mCodec == "hevc"_codec) && !(mStreamFlags & kProxy);
     }
+    bool IsLongGop() const { return mStreamFlags & kLongGop; }
+    /** `mPixelFormat` with its attributes. For groups of pictures, which come in no other format, these name the matrix
+     *  of the clip: few formats tell it by their name. */
+    zelmediatypes::PixelFormat GetPictureFormat() const;
     bool IsColorManaged() const { return mIsColorManaged; }
     bool IsInterlaced() const { return mIsInterlaced; }
     bool GetInterpretAsLegalRange() const { return mInterpretAsLegalRange; }
@@ -101,7 +105,7 @@ public:
         kPassedThrough = 0x2, ///< the host takes the frames as they are stored and decodes them itself: DV
         kProxy = 0x4,         ///< MPEG-4 of low resolution with A-law sound: read without a frame index
         kAvcIntra = 0x200,    ///< the largest edit unit must be measured
-        kImx = 0x1000,        ///< its sound is AES3
+        kImx = 0x1000,        ///< in the D-10 container, whose own form of sound is AES3
     };
     /// Values of `mOpAtomKind`: where the other files of the clip are looked for.
     enum OpAtomKind : uint32_t {
@@ -125,14 +129,16 @@ public:
     ProResPixelFormatSet mProResFormats;              ///< filled for ProRes only
     uint32_t mHostFileInfoCode = 0;                   ///< copied into the host's file-information record
     int64_t mTrackOrigin = 0;                         ///< edit units before the first frame that is shown
-    int64_t mDuration = 0;                            ///< of the clip, in edit units
-    std::shared_ptr<IRawFrameIndex> mRawFrameIndex;   ///< for essence without an index table
-    MSDK::Pro::Types::Rational mEditRate;             ///< edit units a second
-    MSDK::Pro::Types::Rational mAspectRatio;          ///< of the picture
-    uint32_t mBitRate = 0;                            ///< bits a second
-    uint64_t mFirstFramePosition = 0;                 ///< file position of frame 0
-    uint32_t mCodec = "????"_codec;                   ///< 'avc ', 'avci', 'hevc' ...
-    std::u16string mAnalysisText;                     ///< lines for the user
+    /// Those of them that the metadata would show, but that refer to a picture before the clip. All tracks lose them.
+    int64_t mLeadingFrames = 0;
+    int64_t mDuration = 0;                          ///< of the clip, in edit units
+    std::shared_ptr<IRawFrameIndex> mRawFrameIndex; ///< for essence without an index table
+    MSDK::Pro::Types::Rational mEditRate;           ///< edit units a second
+    MSDK::Pro::Types::Rational mAspectRatio;        ///< of the picture
+    uint32_t mBitRate = 0;                          ///< bits a second
+    uint64_t mFirstFramePosition = 0;               ///< file position of frame 0
+    uint32_t mCodec = "????"_codec;                 ///< 'avc ', 'avci', 'hevc' ...
+    std::u16string mAnalysisText;                   ///< lines for the user
     std::vector<DecodeFormat> mDecodeFormats;
     std::vector<host::ColorSpaceEntry> mSourceColorSpaces;
     std::vector<host::ColorSpaceEntry> mWorkingColorSpaces;
@@ -153,6 +159,7 @@ public:
     std::atomic<bool> mUseHardwareDecode = false; ///< cleared when the hardware refuses a frame
     bool mInterpretAsLegalRange = false;          ///< the stream says full range and is wrong
     bool mBitstreamFullRange = false;
+    uint32_t mBitstreamMatrix = kColorUnspecified;
     bool mIsUHD = false;
     bool mArriRawContainerFlag = false; ///< ARRIRAW in the container that SMPTE defined
 
@@ -162,6 +169,10 @@ protected:
     bool AnalyzePictureDescriptor();
     /// Writes the pixel aspect that `mAspectRatio` means for the record's size.
     void UpdatePixelAspect();
+    /// Some writers round the width up to whole macroblocks. Where that is all the difference, the stream's own holds.
+    void TakeStreamWidth(int64_t width);
+    /// Makes `mRawFrameIndex` where the file allows it, and cuts `mDuration` to the frames that it finds.
+    void IndexFramesOfSize(int64_t frameSize);
     /// Offers half the size where both sides are even.
     void AddHalfSizeDecodeFormat(VmPixelFormat pixelFormat);
 
@@ -185,7 +196,9 @@ protected:
     /** Keeps the parameter sets at the start of a frame for the decoder, and for H.264 (`avc`) notes depth, range and
      *  camera family. Without a frame nothing happens. */
     void ParseBitstreamforSPS_PPS_Data(const zelcore::allocator::RecycledMemory* firstFrame, bool avc);
-    /// Notes depth, range and camera family of an H.264 frame.
+    /// Notes width and matrix that frame 0 of MPEG-2 tells.
+    void ReadMpeg2SequenceHeader();
+    /// Notes width, depth, range, matrix and camera family of an H.264 frame.
     void NoteAvcBitstream(const uint8_t* data, uint64_t size);
 
     /// Whether the host manages the colours of H.264 from this family of cameras.

@@ -17,7 +17,7 @@ namespace Zarquin {
 
 /** What the open clip tells the analysis of its codec.
  *
- *  Every operation but the last answers for the video file of the clip's first segment, and gives the answer named
+ *  Every operation but the last answers for the video file of one segment of the clip, and gives the answer named
  *  last in its comment when there is none. Any thread may call; the file locks itself. Hold the object by shared
  *  pointer: requests go on asking it after the host has deleted the importer instance. */
 class IEssenceDescriptorSupport {
@@ -36,6 +36,8 @@ public:
     virtual std::u16string GetFilePath() = 0;
     /// Bytes of each edit unit; 0 when they vary.
     virtual uint32_t GetEditUnitByteCount() = 0;
+    /// No partition pack stands between the edit units; false.
+    virtual bool IsEssenceInOnePartition() = 0;
     /// The picture descriptor of an ARRIRAW file, empty for others. False, and `out` untouched, without a file.
     virtual bool GetArriPartitionObject(std::shared_ptr<ArriRawPictureEssenceDescriptor>& out) = 0;
     virtual void SetEditUnitByteCount(uint32_t bytes) = 0;

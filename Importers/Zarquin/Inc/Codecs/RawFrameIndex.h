@@ -35,7 +35,7 @@ private:
 
 /** An index for `duration` frames of `frameSize` bytes. When the stored element of frame 0 holds several frames, they
  *  lie one behind the other and `duration` shrinks to what is there; else each has an edit unit of its own.
- *  Empty when the file does not say where its frames lie. */
+ *  Empty when the file does not say where its frames lie, or has partition packs between them. */
 std::shared_ptr<ConstantFrameIndex> MakeConstantFrameIndex(IEssenceDescriptorSupport* support, int64_t& duration,
                                                            int64_t frameSize);
 

@@ -106,6 +106,9 @@ protected:
     std::atomic<bool> mCancelled = false;
 
 private:
+    /// The picture file that holds the frame, open; empty when the clip has none.
+    std::shared_ptr<MediaFileDescriptor> FindFile() const;
+
     // Reading. Each brings the frame into mRawQPix; the answers are those of InitiateIO.
 
     /// Ends the reading phase also when `read` throws.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Brastel/SegmentedMemoryBuffer.h"
+#include "Decoding/LeadIn.h"
 #include "HostFrames.h"
 #include "mxf/Forward.h"
 #include "zelcore/Threads.h"
@@ -61,9 +62,6 @@ public:
     /// Drops requests that nobody waits for.
     void CancelAllFrames();
     void CancelFrameInGOP(int64_t frame, FrameSize size);
-
-    /// Drops all requests, without a word to those who wait: the file is being closed.
-    void GiveUp();
 
     /// False when nothing is left to decode; the decoder is complete then.
     bool ReadGOP();
@@ -174,12 +172,14 @@ private:
 
     // Set by FindGOP, then only read.
     int64_t mStartPosition = 0; ///< stored position of the key frame where reading starts
+    bool mHasLeadIn = false;
     int64_t mGOPFirstFrame = 0, mGOPLastFrame = -1;
     int64_t mFirstDeliverable = -1, mLastDeliverable = -1;
 
     // Reading and decoding follow each other.
     std::shared_ptr<MainConceptDecoder> mDecoder;
     SegmentedMemoryBuffer mCompressedData{0};
+    LeadIn mLeadIn;         ///< lies first in it
     int32_t mUnitCount = 0; ///< edit units in mCompressedData
 
     mutable zelcore::threads::RecursiveMutex mMutex; ///< guards what follows, up to the atomics

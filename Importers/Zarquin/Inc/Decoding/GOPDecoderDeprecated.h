@@ -2,6 +2,7 @@
 
 #include "Brastel/SegmentedMemoryBuffer.h"
 #include "Decoding/GOPDecoder.h"
+#include "Decoding/LeadIn.h"
 #include "HostFrames.h"
 #include "host/QPix.h"
 
@@ -110,6 +111,7 @@ private:
     const bool mSynchronousOrigin;
 
     SegmentedMemoryBuffer mCompressedData{0};
+    LeadIn mLeadIn; ///< lies first in it
     int64_t mRequestedFrame = 0;
     std::vector<Picture> mPictures; ///< to decode, in stored order
     std::set<int64_t> mDecodedFrames;

@@ -38,12 +38,8 @@ public:
     /// Requests for which somebody waits are not cancelled.
     void CancelFrame(int64_t frame, FrameSize size);
     void CancelAllFrames();
-    /// Gives up every group, and wakes who waits for one: part of closing the file. Groups hold their file, which must
-    /// not live on for their sake.
-    void Close();
 
-    /** Returns when no group of any file is worked on, so that the host may unload the importer. All files must be
-     *  closed. */
+    /// Returns when no group of any file is worked on or waits for it, so that the host may unload the importer.
     static void FinishWork();
 
     /// Starts reads and decodes as far as the limits allow. Groups call it when a phase of theirs ends.

@@ -28,6 +28,8 @@ public:
 
     /// To be called for each picture in turn: true when it was decoded, and so was all that it refers to.
     bool IsNextWhole(bool isDecoded);
+    /// Before the first picture: those that are shown before it cannot be whole.
+    void LoseGroupBefore() { mAreAllLost = true; }
 
 private:
     bool IsBidirectional(size_t number) const;

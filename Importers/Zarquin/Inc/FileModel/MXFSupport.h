@@ -54,6 +54,8 @@ Structural::TimelineTrack* FindTrackOfLinkedPackage(uint32_t index, const Struct
                                                     uint32_t kind);
 /// What the library's readers find a track by. Some writers number no track, but all give them IDs.
 uint32_t GetTrackName(const Structural::Track& track);
+/// Edit units that the file holds of a track before its first one that is played; never below 0.
+int64_t GetOrigin(const Structural::Track& track);
 /// Dotted text of the linked package's UID; of any package, not only source packages.
 std::u16string GetLinkedPackageName(const Structural::EssenceContainerData* container);
 /// UIDs of the packages from which the clip takes its tracks, in track order.
@@ -72,6 +74,8 @@ std::shared_ptr<MXFUtils::CustomFileDataSource> CreateCustomFileDataSource(const
 void DumpKLVValueToFile(const std::u16string& path, MSDK::Pro::KLV::Value& value);
 /// Takes the mark of a long Windows path off its start.
 void StripLongPathPrefix(std::u16string& path);
+/// The host's two identities of a file as it is now, for its media-accelerator suite. False when it gives none.
+bool GetMediaAcceleratorKeys(std::u16string path, char* pathKey, char* contentKey);
 /// Avid keeps the media of its projects in folders of one name.
 bool IsAvidMediaFilesPath(const std::u16string& path);
 /// The file lies in a folder "Sub" that is not at the top: cards keep the proxies of their clips there.

@@ -96,7 +96,7 @@ public:
     /** True when the file is open afterwards. `smallBlocks`: read 64 KiB at a time, for files of which little is
      *  wanted; otherwise the size is the setting "Zarquin.ReadBlockSizeinKB". */
     virtual bool OpenFile(bool smallBlocks);
-    /// Also gives up the frames that GetGOPDecoderManager has not decoded yet. Always true.
+    /// Requests that were accepted open the file again, and come to their end. Always true.
     virtual bool CloseFile();
     virtual bool IsOpen() const;
     /// Gives the file handle back to the system. The next read takes a new one and goes on where this one stood.
@@ -129,6 +129,8 @@ public:
     bool HasFooter();
     /// The same for headers that were never finished: searches the end of the file.
     bool HasFooterInLastPartition();
+    /// No partition pack stands between the edit units of the first essence container.
+    bool IsEssenceInOnePartition();
     /** Makes the frame index of one essence stream, or takes the one that another descriptor of the file made, and
      *  brings it up to date. `speculative`: index only as much as is needed, because the file is long or growing. */
     void InitializeIndexTable(uint32_t bodySID, bool speculative);
@@ -136,9 +138,14 @@ public:
     std::shared_ptr<IndexTable> GetIndexTable() const { return mIndexTable.Get(); }
     void ReleaseIndexTable() { mIndexTable.Reset(); }
     /// For another descriptor of the same file.
-    void ShareIndexTable(const MediaFileDescriptor& other) { mIndexTable.Set(other.GetIndexTable()); }
+    void ShareIndexTable(const MediaFileDescriptor& other) { SetIndexTable(other.GetIndexTable()); }
     /// Edit units of the first essence container. 0, or 5 with a duration of -1 when nothing tells the length.
     int32_t GetDuration(int64_t& duration);
+    /// What to add to a frame of the clip to get its display position in this file's index. `essence` is the clip's.
+    int64_t GetPictureOrigin(const EssenceDescriptor& essence) const;
+    /** The edit unit of this file that a request for one compressed frame means. Pictures in groups are asked for by
+     *  the clip position at which they are stored, others by the one at which they are shown. */
+    int64_t GetEditUnitForFrame(const EssenceDescriptor& essence, int64_t frame) const;
     /// The picture frame at or next to `position` that needs no other; false when there is none in that direction.
     bool LocateNearestIFrame(int64_t position, int64_t& keyFrame, bool forward);
 
@@ -155,6 +162,8 @@ public:
     void BeginGrowingFileMonitoring();
     /// Reads a file afresh that was found complete since the last call.
     void CheckGrowingFileCompletion();
+    /// Reads a file afresh whose size has changed since the last call, or since it was first opened. False otherwise.
+    bool CatchUp();
     /// Learns which other files hold the essence of this one; part of opening.
     void ResolveExternalLocators(const MSDK::Pro::Metadata::Structural::Preface& preface);
     /// Lets reads fail that go on for longer than "Zarquin.FailSafeTimeoutInSeconds", until cleared.
@@ -206,13 +215,14 @@ public:
 
     // ---- Sound
 
-    /** Reads sample frames of all channels, interleaved, as `mTrackAudioInfo` lays them out. `samplesRead` tells how
-     *  many came; fewer at the end of the file.
-     *  0, -1 when there is nothing to read or the read failed, -4 after an exception. */
+    /** Reads sample frames of all channels, interleaved, as `mTrackAudioInfo` lays them out, each track from its origin
+     * on. `samplesRead` tells how many came; fewer at the end of the file. 0, -1 when there is nothing to read or the
+     * read failed, -4 after an exception. */
     virtual int32_t ReadAudioData(int64_t start, uint32_t count, uint8_t* buffer, int32_t& samplesRead);
-    /// The same from `offset` sample frames behind the start of an edit unit.
+    /** The same from `offset` sample frames behind the start of a stored edit unit. Tracks whose origin lies behind
+     * that of others are read so much later. */
     int32_t ReadMOGAudio(uint64_t editUnit, uint64_t offset, uint32_t count, uint8_t* buffer, int32_t& samplesRead);
-    /// The edit unit that holds a sample frame, and how far inside.
+    /// The edit unit that holds a stored sample frame, and how far inside.
     void GetEditUnitForSample(int64_t sample, uint64_t& editUnit, uint64_t& offset) const;
 
     // ---- Colour
@@ -256,6 +266,9 @@ public:
     const std::u16string mFilePath;
     const int64_t mStartPosition;
     const std::shared_ptr<zelcore::threads::RecursiveMutex> mMutex;
+    /** The picture file before this one in a split recording; set when the clip is opened. Its `mMutex` may be taken
+     *  under this one's, not the reverse. */
+    std::weak_ptr<MediaFileDescriptor> mPieceBefore;
 
     // Records that the description of the clip fills. Replaced whole, never empty: `file->mVideoFormat->mCodec`.
     void SetVideoFormatInfo(const VideoFormatInfo& format);
@@ -291,8 +304,12 @@ protected:
     // Steps of opening.
     void OpenReaders(bool smallBlocks);
     void ReadHeader();
-    /// Closes the file under those who use it: they go on when it is open again.
+    /// Takes the readers from under those who use the file: they go on when it is open again.
     void CloseReaders();
+    /// With new metadata and new readers: those remember the partitions that the file had.
+    void ReadAfresh();
+    /// Element readers that were made for another index go with it.
+    void SetIndexTable(std::shared_ptr<IndexTable> indexTable);
     void ChooseEssenceContainer(const MSDK::Pro::Metadata::Structural::Preface& preface);
     void ReadIdentification(const MSDK::Pro::Metadata::Structural::Preface& preface);
     void AddExternalPicture(const std::u16string& path,
@@ -345,6 +362,7 @@ protected:
     bool mIsGeneratedRIP = false;          ///< made from the partitions that `mPartitionScanner` found
     std::atomic<bool> mIsComplete = false; ///< a footer partition was found
     std::atomic<int32_t> mEssenceContainerKind = 0, mEssenceContainerMapping = 3;
+    uint64_t mKnownSize = 0;     ///< of the file, see CatchUp
     uint32_t mHeaderBodySID = 0; ///< 0 when the header partition holds no essence
     std::atomic<bool> mFailSafeArmed = false;
 

@@ -7,13 +7,7 @@
 
 class ArriRawPictureEssenceDescriptor;
 
-namespace MXFUtils {
-class CustomFileDataSource;
-}
-
 namespace Zarquin {
-
-class CustomReader;
 
 /// What the load of an ARRIRAW file's metadata makes beside them.
 struct ArriRawMetadata {
@@ -24,13 +18,11 @@ struct ArriRawMetadata {
 
 /** Reads the header metadata of a partition, but only the sets that the importer understands.
  *
- *  Moves the position of `source`, through which `reader` reads as well: hold the file's lock. `arriRaw` may be null.
+ *  Moves the position of the partition's reader: hold the file's lock. `arriRaw` may be null.
  *  Empty for a null partition and for one without primer pack. A file that ends too early gives what it still has;
  *  other damage throws. */
 std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>
-LoadPartitionMetadata(MSDK::Pro::MXFIO::Partition* partition, std::shared_ptr<CustomReader> reader,
-                      std::shared_ptr<MXFUtils::CustomFileDataSource> source, const std::u16string& path,
-                      ArriRawMetadata* arriRaw);
+LoadPartitionMetadata(MSDK::Pro::MXFIO::Partition* partition, const std::u16string& path, ArriRawMetadata* arriRaw);
 
 /// The camera maker's library opens the file as ARRIRAW.
 bool IsPartitionARRI(const std::u16string& path);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -15,15 +16,18 @@ struct AudioTrackEntry {
     /// When not 0, all samples lie in one run that starts at this byte of the file.
     uint64_t mDirectReadOffset = 0;
     int64_t mDirectReadSamples = 0; ///< sample frames in that run
+    int64_t mOrigin = 0;            ///< sample frames that are stored before the first one that is heard
 };
 
 enum class AudioCoding : uint32_t { pcm = 0, aes3 = 1, aLaw = 2 };
 
 /** The sound of one media file. A sample frame is one sample of every channel. */
 struct TrackAudioInfo {
+    static constexpr uint32_t kCadenceLength = 5; ///< edit units
+
     uint32_t mNumChannels = 0;      ///< of all tracks together
     uint32_t mSampleRate = 0;       ///< whole Hz
-    int64_t mDurationInSamples = 0; ///< sample frames
+    int64_t mDurationInSamples = 0; ///< sample frames, from the origin on
     uint32_t mBitsPerSample = 0;    ///< as delivered: 16, 24 or 32
     uint32_t mSampleType = 15;      ///< the host's code of the sample layout
     uint32_t mBitRate = 0;          ///< bits per second
@@ -38,9 +42,15 @@ struct TrackAudioInfo {
      *  Empty when all are of one length. */
     std::vector<uint32_t> mCadence;
     AudioCoding mCoding = AudioCoding::pcm;
-    uint64_t mPictureOrigin = 0; ///< edit units of the picture track before its first visible frame
 
     uint32_t GetBytesPerSample() const { return (mBitsPerSample + 7) / 8; }
+    int64_t GetEarliestOrigin() const {
+        return mTracks.empty() ? 0 : std::ranges::min(mTracks, {}, &AudioTrackEntry::mOrigin).mOrigin;
+    }
+    /// All tracks can be read in one walk.
+    bool HasOneOrigin() const {
+        return std::ranges::count(mTracks, GetEarliestOrigin(), &AudioTrackEntry::mOrigin) == std::ssize(mTracks);
+    }
 };
 
 } // namespace Zarquin

@@ -11,7 +11,10 @@ class IRawFrameIndex;
 /// The picture of one media file, as the host was told it.
 struct VideoFormatInfo {
     uint32_t mFrameRateNum = 0, mFrameRateDen = 1;
-    int64_t mDuration = 0; ///< frames
+    int64_t mDuration = 0;      ///< frames
+    int64_t mLeadingFrames = 0; ///< as in the clip's essence descriptor
+    /// In a later piece of a clip: by how many edit units the origin of its track exceeds that of the first piece.
+    int64_t mFurtherOrigin = 0;
     uint32_t mWidth = 0, mHeight = 0;
     uint32_t mPixelAspectNum = 0, mPixelAspectDen = 0;
     int32_t mFieldOrder = -1;     ///< 0 progressive, 1 upper and 2 lower field first; -1 not described yet

@@ -68,8 +68,12 @@ private:
 
     mutable std::mutex mMutex;                               ///< guards what follows
     std::shared_ptr<QB::IdentifiedDecodeQueue> mDecodeQueue; ///< the hardware queue once there is a hardware session
-    std::map<std::pair<std::shared_ptr<MediaFileDescriptor>, uint32_t>, std::shared_ptr<CustomPacketReader>>
-        mPacketReaders; ///< by file and pixel format
+    struct PacketReader {
+        std::shared_ptr<CustomPacketReader> reader;
+        int64_t frames = 0; ///< of its file when it was made: it does not see what has grown since
+    };
+    /// By file and pixel format.
+    std::map<std::pair<std::shared_ptr<MediaFileDescriptor>, uint32_t>, PacketReader> mPacketReaders;
 };
 
 } // namespace Zarquin

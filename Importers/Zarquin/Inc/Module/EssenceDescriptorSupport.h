@@ -13,7 +13,8 @@ class ParentMediaContainer;
  *  every answer is the one for a clip without a file. */
 class EssenceDescriptorSupport final : public IEssenceDescriptorSupport {
 public:
-    explicit EssenceDescriptorSupport(std::weak_ptr<ParentMediaContainer> container);
+    /// `segment`: the number of the one that it answers for.
+    explicit EssenceDescriptorSupport(std::weak_ptr<ParentMediaContainer> container, size_t segment = 0);
 
     bool GetFrameInfo(int64_t frame, uint64_t& size, uint64_t& offset) override;
     bool RawMediaRead(void* buffer, uint64_t size, int64_t offset) override;
@@ -21,6 +22,7 @@ public:
     bool IsGrowing() override;
     std::u16string GetFilePath() override;
     uint32_t GetEditUnitByteCount() override;
+    bool IsEssenceInOnePartition() override;
     bool GetArriPartitionObject(std::shared_ptr<ArriRawPictureEssenceDescriptor>& out) override;
     void SetEditUnitByteCount(uint32_t bytes) override;
     bool ReadSonyRawMetadataSet(std::string& bytes) override;
@@ -35,10 +37,11 @@ public:
     bool HasDolbyMetadata(const std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>& metadata) override;
 
 private:
-    /// Empty when the clip is gone, has no segment, or has no video file.
+    /// Empty when the clip is gone, has no such segment, or has no video file.
     std::shared_ptr<MediaFileDescriptor> GetVideoFile() const;
 
     std::weak_ptr<ParentMediaContainer> mContainer;
+    size_t mSegment;
 };
 
 } // namespace Zarquin

@@ -22,8 +22,16 @@ bool SetSampleLayout(TrackAudioInfo& info, const Structural::GenericSoundEssence
 void SetEditRate(TrackAudioInfo& info, const MSDK::Pro::Types::Rational* rate);
 /// Length of the sound from its edit units. Both lengths stay as they are without an edit rate.
 void SetLength(TrackAudioInfo& info, int64_t editUnits);
-/// The duration that the track's sequence tells; 0 when it tells none.
-int64_t GetDurationInEditUnits(const Structural::TimelineTrack& track);
+/// What is heard of a track, in its edit units.
+struct TrackSpan {
+    int64_t origin = 0;
+    int64_t length = 0; ///< from the origin on; below 0 in a file that was not finished, 0 when the track tells none
+};
+/// `track` is one of the package that describes `container`.
+TrackSpan GetTrackSpan(const Structural::Preface& preface, const Structural::EssenceContainerData& container,
+                       const Structural::TimelineTrack& track);
+/// Sample frames that are stored before an edit unit.
+int64_t CountSamplesBefore(const TrackAudioInfo& info, int64_t editUnit);
 /// What holds for the whole file: bit rate and material package.
 void SetFileFacts(TrackAudioInfo& info, const std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>& metadata);
 

@@ -218,6 +218,8 @@ protected:
     PlaybackState GetPlaybackState() const;
     /// The same with what a quiet took away. The decoder state is still empty for a clip that is not described.
     PlaybackState WakePlayback();
+    /// Tells rate and length of the clip, as they are now, to all decoder states that are still in use.
+    void UpdateDecoderStates();
     /// Before the instance opens another clip.
     void ForgetClip();
     /// Tells the host's file manager how many files the clip has.
@@ -232,14 +234,17 @@ protected:
     struct VideoTiming {
         uint32_t mFrameRateNum = 0;
         uint32_t mFrameRateDen = 1;
-        int64_t mDuration = 0; ///< frames
-        uint32_t mOPKind = 0;  ///< GetOperationalPatternKind
+        int64_t mDuration = 0;      ///< frames
+        uint32_t mOPKind = 0;       ///< GetOperationalPatternKind
+        int64_t mLeadingFrames = 0; ///< before those, which cannot be shown: the sound beside them is left out too
+        bool mIsPiece = false;      ///< of a split recording
     };
 
-    /** Chooses the codec family of a video file and describes it: rate, length, index, names.
-     *  0, 2 when the file cannot be used, 9 when no codec accepts it. */
-    int32_t GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& file, host::FileInformationRecord& record,
-                               VideoFormatInfo& format, WideStringPair& startTimecode);
+    /** Chooses the codec family of a video file and describes it: rate, length, index, names. That of the first
+     * segment, which must be described first, serves the clip. 0, 2 when the file cannot be used, 9 when no codec
+     * accepts it. */
+    int32_t GetVideoSourceInfo(size_t segment, host::FileInformationRecord& record, VideoFormatInfo& format,
+                               WideStringPair& startTimecode);
     /// From now on the clip has this codec and its rate.
     void SetEssenceDescriptor(const std::shared_ptr<EssenceDescriptor>& essence);
     /// One run of GetAudioSourceInfo.
@@ -252,7 +257,7 @@ protected:
                                const std::shared_ptr<EssenceDescriptor>& essence, TrackAudioInfo& info,
                                WideStringPair* startTimecode, const VideoTiming& timing,
                                const std::shared_ptr<MediaFileDescriptor>& videoFile);
-    /// Adds the sound files that the video file's own metadata names.
+    /// Adds the sound files that the video file's own metadata names, and describes again those that the segment has.
     void AddExternalAudioSources(const std::shared_ptr<MediaSegment>& segment);
     /// Describes such a file, whose metadata stand in the video file. Results as GetAudioSourceInfo.
     int32_t GetExternalAudioSourceInfo(const std::shared_ptr<MediaFileDescriptor>& videoFile,
@@ -291,6 +296,8 @@ protected:
     std::u16string mWrapperDescription;               ///< what the user reads about the wrapping
     std::shared_ptr<ParentMediaContainer> mContainer; ///< the segments of the clip; never null
     std::shared_ptr<DecoderStateMXF> mDecoderState;   ///< made on first need
+    /// It, and those from before a quiet: asynchronous importers keep theirs.
+    std::vector<std::weak_ptr<DecoderStateMXF>> mDecoderStatesInUse;
     std::shared_ptr<QB::IdentifiedDecodeQueue> mFrameDecodeQueue;
     std::shared_ptr<QB::IdentifiedDecodeQueue> mSerialDecodeQueue; ///< one request at a time, for hardware sessions
     int64_t mCopyFramesDone = 0;    ///< frames of the segments that OnCopyFile has copied

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 namespace Zarquin {
 
@@ -14,15 +15,23 @@ class CustomClipWrappedElementReader : public CustomElementReader {
 protected:
     explicit CustomClipWrappedElementReader(std::shared_ptr<CustomReader> reader);
 
-    uint64_t mEditUnitSize = 0;                        ///< of the second edit unit and all behind it
-    uint32_t mSoundElements = 0;                       ///< in each edit unit
-    uint64_t mSoundOffset = 0;                         ///< of the first one, from the start of the essence
-    uint64_t mSoundStride = 0;                         ///< from one sound element to the next
-    MSDK::Pro::MXFIO::Partition* mPartition = nullptr; ///< holds the essence; the file's reader owns it
-    bool mFirstEditUnitIsLarger = false;               ///< by the parameter sets before its picture
+    using Read = std::unique_ptr<MSDK::Pro::KLV::Packet> (*)(MSDK::Pro::MXFIO::Partition&);
+    /// What `read` finds at a place of the essence stream. Null when there is nothing.
+    std::unique_ptr<MSDK::Pro::KLV::Packet> ReadAt(uint64_t streamOffset, Read read);
+
+    uint64_t mEditUnitSize = 0;          ///< of the second edit unit and all behind it
+    uint32_t mSoundElements = 0;         ///< in each edit unit
+    uint64_t mSoundOffset = 0;           ///< of the first one, from the start of the essence
+    uint64_t mSoundStride = 0;           ///< from one sound element to the next
+    bool mFirstEditUnitIsLarger = false; ///< by the parameter sets before its picture
 
 private:
     void Measure(MSDK::Pro::MXFIO::Partition& partition);
+    /// False when the file has no further partition that begins at or before that place.
+    bool FindPartitionsUpTo(uint64_t streamOffset);
+
+    /// Those of the essence that were found so far, in order; the file's reader owns them.
+    std::vector<MSDK::Pro::MXFIO::Partition*> mPartitions;
 };
 
 class CustomClipWrappedVideoElementReader final : public CustomClipWrappedElementReader {

@@ -24,15 +24,9 @@ protected:
 /// Finds sound elements through the file's frame index.
 class CustomIndexBasedAudioElementReader final : public CustomIndexBasedElementReader, public CustomAudioElementReader {
 public:
-    /// `editUnitOffset`: edit units of the file before the first one that this reader counts.
-    CustomIndexBasedAudioElementReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<IndexTable> indexTable,
-                                       uint64_t editUnitOffset)
-        : CustomIndexBasedElementReader(std::move(reader), std::move(indexTable)), mEditUnitOffset(editUnitOffset) {}
+    using CustomIndexBasedElementReader::CustomIndexBasedElementReader;
     /// Past the end of the index only the record's packet is released.
     void nextEditUnit(uint64_t hint, ElementEditUnit& out) override;
-
-private:
-    uint64_t mEditUnitOffset;
 };
 
 } // namespace Zarquin

@@ -41,8 +41,15 @@ bool ParentMediaContainer::Initialize(const std::u16string& path) {
     int64_t duration = 0;
     for (const auto& segment : mSegments) duration += segment->mDuration;
     mDuration = duration;
-    return !mSegments.empty() &&
-           std::ranges::all_of(mSegments, [](const auto& segment) { return segment->OpenFiles(segment->mPath); });
+    std::shared_ptr<MediaFileDescriptor> before;
+    for (const auto& segment : mSegments) {
+        const bool isNew = !segment->mVideoFile;
+        const bool isOpen = segment->OpenFiles(segment->mPath);
+        if (isNew) segment->mVideoFile->mPieceBefore = before;
+        if (!isOpen) return false;
+        before = segment->mVideoFile;
+    }
+    return !mSegments.empty();
 }
 
 size_t ParentMediaContainer::BuildSegments(const std::u16string& path) {
@@ -67,6 +74,11 @@ std::shared_ptr<MediaSegment> ParentMediaContainer::GetSegmentForPosition(int64_
         return segment;
     }
     return mSegments.empty() ? nullptr : mSegments.front();
+}
+
+std::shared_ptr<MediaSegment> ParentMediaContainer::GetSegmentForFrame(int64_t frame) {
+    const auto essence = mEssenceDescriptor.Get();
+    return GetSegmentForPosition(frame + (essence ? essence->mLeadingFrames : 0));
 }
 
 std::shared_ptr<MediaSegment> ParentMediaContainer::GetSegmentForAudioPosition(int64_t& samplePosition) const {

@@ -76,6 +76,7 @@ uint64_t SenseAvcBitstream(const uint8_t* data, int32_t size, bool byBitRate, Av
     found.bitDepth = state.GetBitDepth();
     state.GetFrameRate(found.frameRateNumerator, found.frameRateDenominator);
     found.videoFullRange = state.vui.video_full_range_flag != 0;
+    if (state.vui.colour_description_present_flag) found.matrix = state.vui.matrix_coefficients;
 
     if (!byBitRate) {
         if (unit.sliceCount == 8) found.type = EssenceDescriptor::kSony;

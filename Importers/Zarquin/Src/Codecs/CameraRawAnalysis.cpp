@@ -131,7 +131,7 @@ bool ArriRawEssenceDescriptor::Analyze() {
         mBitRate = BitRateForFrameSize(frameSize);
         mDecoderSetupData.Set(ReadFirstFrame());
         if (!mDecoderSetupData) return false;
-        mRawFrameIndex = MakeConstantFrameIndex(mSupport.get(), mDuration, static_cast<int64_t>(frameSize));
+        IndexFramesOfSize(static_cast<int64_t>(frameSize));
     }
 
     uint32_t containerKind = 0;

@@ -81,6 +81,22 @@ bool EssenceDescriptor::IsFullRange(bool force) const {
     return isAvc ? full && mBitstreamFullRange : full;
 }
 
+zelmediatypes::PixelFormat EssenceDescriptor::GetPictureFormat() const {
+    using namespace zelmediatypes::PixelAttribute;
+    static constexpr std::pair<uint32_t, uint32_t> kMatrices[] = {
+        {1, 0}, {5, kRec601}, {6, kRec601}, {9, kRec2020}, {10, kRec2020}};
+    constexpr int32_t kTallestStandardDefinition = 576;
+    const zelmediatypes::PixelFormat format = QB::SDKToBEPixelFormat(mPixelFormat);
+    if (!IsLongGop()) return format;
+
+    // The stream knows best, then the metadata, and last the height tells.
+    uint64_t matrix = mVideoInfo.height <= kTallestStandardDefinition ? kRec601 : 0;
+    for (const uint32_t code : {mColorCodes.value_or(ColorCodes()).matrix, mBitstreamMatrix})
+        for (const auto& [known, attribute] : kMatrices)
+            if (code == known) matrix = attribute;
+    return (format & ~(uint64_t{kRec601} << 32)) | matrix << 32;
+}
+
 bool EssenceDescriptor::IsHLG() const { return mSupport && mSupport->IsHLG(); }
 
 bool EssenceDescriptor::GetSourceColorSpace(std::span<const uint8_t>, host::ColorSpaceRecord&) const { return false; }
@@ -88,7 +104,10 @@ bool EssenceDescriptor::GetSourceColorSpace(std::span<const uint8_t>, host::Colo
 bool EssenceDescriptor::GetWorkingColorSpace(std::span<const uint8_t>, host::ColorSpaceRecord&) const { return false; }
 
 VmPixelFormat EssenceDescriptor::SelectBiPlanarPixelFormat(bool forceFullRange) {
-    const bool full = IsFullRange(forceFullRange);
+    // The stream holds where the metadata name no range, or all codes. Sony's cameras claim full range wrongly.
+    const auto* cdci = GetPictureDescriptorAs<Structural::CDCIEssenceDescriptor>();
+    const bool isRangeOpen = cdci && (!cdci->colorRange() || std::has_single_bit(cdci->colorRange()->value()));
+    const bool full = IsFullRange(forceFullRange) || (mBitstreamFullRange && isRangeOpen && !IsSonyFile(*mFileContext));
     const bool progressive = ValueOr(mFileContext->mPictureDescriptor->frameLayout(), 1) == 0;
     if (GetChromaSubsamplingKind(*mFileContext) != kChroma420) {
         mPixelFormat = full ? "y21f"_format : "y210"_format;

@@ -3,6 +3,7 @@
 #include "Codecs/AvcBitstreamSensing.h"
 #include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/NalUnits.h"
+#include "Pakrill/StartCodes.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
@@ -51,15 +52,33 @@ bool EssenceDescriptor::SetupAvidOpAtomFrameIndex(uint64_t defaultFrameSize) {
         return false;
     }
     if (frameSize == 0 || (sizeInFile == 0 && !isAvid)) return true;
-    mRawFrameIndex = MakeConstantFrameIndex(mSupport.get(), mDuration, static_cast<int64_t>(frameSize));
+    IndexFramesOfSize(static_cast<int64_t>(frameSize));
     mOpAtomKind = kCompanionsInSameFolder;
     return true;
+}
+
+void EssenceDescriptor::ReadMpeg2SequenceHeader() {
+    // ISO/IEC 13818-2, 6.2.2. The header and its extensions stand before the first picture.
+    constexpr uint8_t kPicture = 0x00, kSequence = 0xB3, kExtension = 0xB5, kDisplayExtension = 2;
+    constexpr size_t kBytesRead = 5;
+    const auto frame = ReadFirstFrame();
+    if (!frame) return;
+    const std::span<const uint8_t> bytes(frame->GetData(), frame->GetSize());
+    for (size_t at = Pakrill::FindNextUnit(bytes, 0); at + kBytesRead <= bytes.size() && bytes[at] != kPicture;
+         at = Pakrill::FindNextUnit(bytes, at)) {
+        const uint8_t* unit = &bytes[at];
+        if (unit[0] == kSequence) TakeStreamWidth(unit[1] << 4 | unit[2] >> 4);
+        const bool hasColors = unit[0] == kExtension && unit[1] >> 4 == kDisplayExtension && (unit[1] & 1);
+        if (hasColors) mBitstreamMatrix = unit[4];
+    }
 }
 
 void EssenceDescriptor::NoteAvcBitstream(const uint8_t* data, uint64_t size) {
     AvcBitstreamInfo info;
     mAnalysisText += DescribeAvcBitstream(mAvcBitstreamType, data, static_cast<int32_t>(size), false, &info);
     mBitstreamFullRange = info.videoFullRange;
+    mBitstreamMatrix = info.matrix;
+    TakeStreamWidth(info.width);
     mVideoInfo.bitsPerComponent = info.bitDepth;
 }
 

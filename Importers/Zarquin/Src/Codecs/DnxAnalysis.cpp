@@ -84,7 +84,7 @@ bool DNxEssenceDescriptor::Analyze() {
                                   static_cast<uint64_t>(mEditRate.denominator()));
     mDecoderParameters.SetValue("DNxHDCompressionID", id);
     mDecoderParameters.SetValue("DNxHDVideoBitrate", static_cast<int32_t>(mBitRate));
-    mRawFrameIndex = MakeConstantFrameIndex(mSupport.get(), mDuration, frameSize);
+    IndexFramesOfSize(frameSize);
 
     std::u16string name;
     Pakrill::GetCompressionIDName(id, name);

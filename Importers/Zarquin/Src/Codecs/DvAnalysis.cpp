@@ -89,7 +89,7 @@ bool DVEssenceDescriptor::Analyze() {
     mVideoInfo.height = height;
     const uint64_t frameSize = PixelFormatSize(format, width, height);
     mBitRate = BitRateForFrameSize(frameSize);
-    mRawFrameIndex = MakeConstantFrameIndex(mSupport.get(), mDuration, static_cast<int32_t>(frameSize));
+    IndexFramesOfSize(static_cast<int32_t>(frameSize));
 
     uint64_t storedSize = 0;
     if (!mSupport || !mSupport->GetFrameInfo(0, storedSize, mFirstFramePosition)) return false;

@@ -62,6 +62,21 @@ void EssenceDescriptor::UpdatePixelAspect() {
     mVideoInfo.pixelAspectDen = static_cast<uint32_t>(denominator);
 }
 
+void EssenceDescriptor::TakeStreamWidth(int64_t width) {
+    constexpr int64_t kMacroblock = 16;
+    const int64_t rounded = (width + kMacroblock - 1) / kMacroblock * kMacroblock;
+    if (width < 1 || width == rounded || rounded != mVideoInfo.width) return;
+    mVideoInfo.width = static_cast<int32_t>(width);
+    UpdatePixelAspect();
+}
+
+void EssenceDescriptor::IndexFramesOfSize(int64_t frameSize) {
+    const int64_t hidden = mDuration > 0 ? std::min(mTrackOrigin, INT64_MAX - mDuration) : 0;
+    int64_t stored = mDuration + hidden;
+    mRawFrameIndex = MakeConstantFrameIndex(mSupport.get(), stored, frameSize);
+    mDuration = stored - std::clamp<int64_t>(stored, 0, hidden);
+}
+
 void EssenceDescriptor::AddHalfSizeDecodeFormat(VmPixelFormat pixelFormat) {
     if (mVideoInfo.width % 2 == 0 && mVideoInfo.height % 2 == 0)
         mDecodeFormats.push_back({mVideoInfo.width / 2, mVideoInfo.height / 2, pixelFormat});

@@ -4,6 +4,7 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/PictureCodingLabels.h"
+#include "FileModel/MXFSupport.h"
 #include "FileModel/OperationalPatterns.h"
 #include "MetadataLookups.h"
 #include "mxf/StructuralMetadata.h"
@@ -112,7 +113,7 @@ std::shared_ptr<EssenceDescriptor> FindEssenceDescriptor(const EssenceDescriptor
         if (!prototype->Matches(*context.mPictureCoding)) continue;
         const auto descriptor = prototype->Clone(context, videoInfo, support);
         if (!descriptor) continue;
-        descriptor->mTrackOrigin = ValueOr(context.mPictureTrack->origin(), int64_t{0});
+        descriptor->mTrackOrigin = GetOrigin(*context.mPictureTrack);
         descriptor->mDuration = duration;
         if (!descriptor->Analyze()) continue;
 

@@ -93,6 +93,17 @@ std::u16string Describe(const char* text, uint32_t depth) {
                                             zelcore::string::Std8ToUTF16String(std::to_string(depth)));
 }
 
+/// From the marker segment SIZ, with which a codestream begins; 0 without one. Some writers put boxes before it.
+int64_t ReadWidth(std::span<const uint8_t> frame) {
+    constexpr uint8_t kStartAndSize[] = {0xFF, 0x4F, 0xFF, 0x51};
+    constexpr size_t kRightEdge = 8, kLeftEdge = 16;
+    const std::span codestream(std::ranges::search(frame, kStartAndSize).begin(), frame.end());
+    const auto read = [&](size_t at) {
+        return int64_t{codestream[at]} << 24 | codestream[at + 1] << 16 | codestream[at + 2] << 8 | codestream[at + 3];
+    };
+    return codestream.size() < kLeftEdge + sizeof(uint32_t) ? 0 : read(kRightEdge) - read(kLeftEdge);
+}
+
 } // namespace
 
 bool J2KEssenceDescriptor::Matches(const MSDK::Pro::Types::UniversalLabel& pictureCoding) const {
@@ -105,6 +116,7 @@ bool J2KEssenceDescriptor::Analyze() {
     mCodec = "kaka"_codec;
     if (mVideoInfo.fieldType != 0 && !HasBothFieldsInFirstFrame()) return false;
     if (mSupport) mSupport->LocateGlobalHDRData();
+    if (const auto frame = ReadFirstFrame()) TakeStreamWidth(ReadWidth({frame->GetData(), frame->GetSize()}));
 
     Codestream codestream;
     Picture picture;

@@ -103,6 +103,7 @@ bool MPEG2LongGop_EssenceDescriptor::AnalyzeLongGop(bool is422) {
     mCodec = "mpg2"_codec;
     mHardwareVendor = kNoHardwareDecoder;
     mStreamFlags |= kLongGop;
+    ReadMpeg2SequenceHeader();
 
     // MainConcept labels some 4:2:2 streams as 4:2:0, and the reverse.
     const ChromaSubsampling chroma = GetChromaSubsamplingKind(*mFileContext);
@@ -160,6 +161,7 @@ bool MPEG2_IFrameEssenceDescriptor::Analyze() {
     mCodec = "mp2i"_codec;
     mHardwareVendor = kNoHardwareDecoder;
     mPixelFormat = "yuy3"_format;
+    ReadMpeg2SequenceHeader();
     mAnalysisText += Localizer::Get().Lookup(
         "$$$/Halvorn/Importers/Zarquin/AnalysisCodecTypekMPHL422_IFRAME=MPEG-2 High Level Intra-Frame^n");
     const auto* mpeg = GetPictureDescriptorAs<Structural::MPEG2VideoDescriptor>();

@@ -33,17 +33,6 @@ PictureSize FindSize(const Structural::GenericPictureEssenceDescriptor& picture,
     return size;
 }
 
-/** FFmpeg rounds widths up to whole macroblocks, but names the true shape. The width that it gives to square pixels, if
- *  that is the one which was rounded; else `width`. */
-int64_t UndoRounding(int64_t width, int64_t height, const MSDK::Pro::Types::Rational& shape) {
-    constexpr int64_t kMacroblock = 16;
-    if (shape.numerator() < 1 || shape.denominator() < 1) return width;
-    const int64_t lines = height * shape.numerator();
-    const int64_t trueWidth = lines / shape.denominator();
-    const bool isWhole = lines % shape.denominator() == 0;
-    return isWhole && (trueWidth + kMacroblock - 1) / kMacroblock * kMacroblock == width ? trueWidth : width;
-}
-
 bool IsPictureSide(int64_t samples) { return samples >= 1 && samples <= 65535; }
 
 } // namespace
@@ -84,8 +73,6 @@ bool EssenceDescriptor::AnalyzePictureDescriptor() {
 
     mEditRate = *picture.sampleRate();
     if (picture.aspectRatio()) mAspectRatio = *picture.aspectRatio();
-    if (mFileContext->mCompanyName == u"FFmpeg")
-        info.width = static_cast<int32_t>(UndoRounding(size.width, size.height, mAspectRatio));
     UpdatePixelAspect();
     mIsOldMatroxFile =
         mFileContext->mCompanyName == u"Matrox Electronic" && ParseFloat(mFileContext->mVersionString) < 4.0f;

@@ -77,6 +77,7 @@ bool ProResEssenceDescriptor::Analyze() {
 
     ProResHeaderInfo header;
     if (!ReadHeader(header)) return false;
+    TakeStreamWidth(header.GetWidth());
     // Only a stream that is what the file says of it can be copied without decoding.
     bool canPassThrough = true;
     const bool hasAlpha = SettleAlpha(header, canPassThrough);

@@ -34,7 +34,7 @@ std::shared_ptr<ConstantFrameIndex> MakeConstantFrameIndex(IEssenceDescriptorSup
         if (duration < 1) return {};
     } else {
         stride = support->GetEditUnitByteCount();
-        if (stride == 0) return {};
+        if (stride == 0 || !support->IsEssenceInOnePartition()) return {};
     }
     return std::make_shared<ConstantFrameIndex>(duration, size, stride, position);
 }

@@ -103,7 +103,7 @@ std::shared_ptr<EssenceDescriptor> DecoderStateMXF::GetEssenceDescriptor() const
 DecoderStateMXF::FramePlace DecoderStateMXF::FindFrame(int64_t frame) const {
     const auto container = GetParentMediaContainer();
     FramePlace place;
-    if (container) place.mSegment = container->GetSegmentForPosition(frame);
+    if (container) place.mSegment = container->GetSegmentForFrame(frame);
     if (place.mSegment) place.mFile = place.mSegment->GetVideoFileDescriptor();
     if (!place.mFile) return {};
     if (!place.mFile->IsOpen()) place.mFile->OpenFile(false);

@@ -39,11 +39,12 @@ bool IsOneOf(uint32_t codec, const uint32_t (&codecs)[Count]) {
 
 zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.FrameDecodeRequest");
 
-/// Frames are cached under the number at which they are shown, and read where they are stored.
-int64_t GetShownFrame(int64_t frame, const DecoderStateMXF::FramePlace& place, const EssenceDescriptor& essence) {
-    const auto index = place.mFile->GetIndexTable();
-    const int64_t position = index ? index->GetDisplayPosition(frame - place.mSegment->mStart) : -1;
-    return position < essence.mTrackOrigin ? frame : position - essence.mTrackOrigin;
+/// Key frames of long groups are cached under the number at which they are shown, and read where they are stored.
+int64_t GetShownFrame(int64_t frame, MediaFileDescriptor& file, const EssenceDescriptor& essence) {
+    const auto index = essence.IsLongGop() ? file.GetIndexTable() : nullptr;
+    const int64_t position = index ? index->GetDisplayPosition(frame - file.mStartPosition) : -1;
+    const int64_t origin = file.GetPictureOrigin(essence);
+    return position < origin ? frame : position - origin;
 }
 
 host::AvcFrameHeader MakeAvcHeader(const VideoFormatInfo& format) {
@@ -100,13 +101,20 @@ int FrameDecodeRequest::InitiateIO(const std::function<void(int)>& completion) {
         return SerializeANCPacket(mFrame);
     }
 
-    const auto file = mDecoderState->FindFrame(mFrame).mFile;
+    const auto file = FindFile();
     const auto essence = mDecoderState->GetEssenceDescriptor();
     if (!file || !essence) return host::kOperationFailed;
     mCompletion = completion;
     const bool isSectorRead = essence->mRawFrameIndex || IsOneOf(essence->mCodec, kSectorReadCodecs);
     if (isSectorRead && !file->HasExternalEssence()) return QueueAsyncIO(*file, essence);
     return PostRead(&FrameDecodeRequest::DoAsyncMOGRead) ? host::kNoError : RefuseIO(host::kOperationFailed);
+}
+
+std::shared_ptr<MediaFileDescriptor> FrameDecodeRequest::FindFile() const {
+    const auto essence = mDecoderState->GetEssenceDescriptor();
+    // A stored position counts the leading frames already.
+    const bool isStored = essence && !mPacketReader;
+    return mDecoderState->FindFrame(mFrame - (isStored ? essence->mLeadingFrames : 0)).mFile;
 }
 
 void FrameDecodeRequest::RunRead(const std::function<void()>& read) {
@@ -124,9 +132,9 @@ void FrameDecodeRequest::CompleteIO(int result) {
 
 int FrameDecodeRequest::DoCPUProcessing() {
     ZEL_TRACE("FrameDecodeRequest", 8, "DoCPUProcessing(): " << mFrame);
-    const DecoderStateMXF::FramePlace place = mDecoderState->FindFrame(mFrame);
+    const auto file = FindFile();
     const auto essence = mDecoderState->GetEssenceDescriptor();
-    if (!mRawQPix || !place.mFile || !essence) {
+    if (!mRawQPix || !file || !essence) {
         ZEL_TRACE("AsyncZarquinDecodeRequest", 9, "request=" << this << " null raw qpix??");
         return kNoRawFrame;
     }
@@ -136,9 +144,9 @@ int FrameDecodeRequest::DoCPUProcessing() {
     {
         zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "DoCPUProcessing", mFrame);
         if (Zarquin::IsHandedThrough(mPixelFormat)) {
-            HandThrough(*place.mFile, *essence);
+            HandThrough(*file, *essence);
         } else {
-            Decode(GetShownFrame(mFrame, place, *essence), *essence);
+            Decode(GetShownFrame(mFrame, *file, *essence), *essence);
         }
     }
     mDecoderState->GetDecodeTimer().Stop();

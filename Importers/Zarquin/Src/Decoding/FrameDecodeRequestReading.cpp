@@ -1,6 +1,5 @@
 #include "Decoding/FrameDecodeRequest.h"
 
-#include "Clips/MediaSegment.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
 #include "FileModel/MediaFileDescriptor.h"
@@ -51,13 +50,11 @@ void FrameDecodeRequest::DoAsyncMOGRead() {
     {
         ZEL_PROFILE("AsyncZarquin::FrameDecodeRequest::IO", 6);
         zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "DoMOGIO", mFrame);
-        const DecoderStateMXF::FramePlace place = mDecoderState->FindFrame(mFrame);
+        const auto file = FindFile();
         QPixHandle buffer = nullptr;
         const auto essence = mDecoderState->GetEssenceDescriptor();
-        if (place.mFile && essence) {
-            const auto editUnit = static_cast<int64_t>(essence->ScaleFrameCount(mFrame)) - place.mSegment->mStart;
-            status = place.mFile->ReadCompressedFrame(editUnit, buffer, mRawSize);
-        }
+        if (file && essence)
+            status = file->ReadCompressedFrame(file->GetEditUnitForFrame(*essence, mFrame), buffer, mRawSize);
         mRawQPix.reset(buffer);
     }
     if (status != host::kNoError)

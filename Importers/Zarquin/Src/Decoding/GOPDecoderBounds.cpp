@@ -46,10 +46,12 @@ bool GOPDecoder::FindGOP(int64_t frame) {
 /** Collects edit units up to the first one that needs the next key frame and is not needed by this group. Pictures that
  *  are stored behind the next key frame, yet shown before it, refer to both groups and count as this one's. */
 void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey) {
-    const int64_t origin = mEssenceDescriptor->mTrackOrigin;
+    const int64_t origin = mMediaFileDescriptor->GetPictureOrigin(*mEssenceDescriptor);
     // Its key frames cannot be trusted, so a group of such a file never ends.
     const bool isOldMatroxFile = mEssenceDescriptor->mIsOldMatroxFile;
     mStartPosition = index.GetKeyFrameForPosition(origin + frameOfKey, false, isOldMatroxFile);
+    mHasLeadIn = mStartPosition <= 0 && LeadIn::IsNeeded(*mMediaFileDescriptor, *mEssenceDescriptor);
+    if (mHasLeadIn) mStartPosition = 0;
     const int64_t end = index.GetStoredDuration();
     mGOPFirstFrame = 0;
     mGOPLastFrame = -1;
@@ -92,7 +94,7 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
             break;
         }
         // Writers that note no order of display still say which pictures need the group before.
-        const bool needsGroupBefore = position + unit.keyFrameOffset() < mStartPosition;
+        const bool needsGroupBefore = !mHasLeadIn && position + unit.keyFrameOffset() < mStartPosition;
         mGOPEntries.push_back({shown, type, needsGroupBefore, groupBase});
     }
     SkipFramesOfGroupBefore();

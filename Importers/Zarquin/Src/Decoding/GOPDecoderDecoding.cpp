@@ -109,7 +109,8 @@ void GOPDecoder::DecodePictures() {
     std::vector<PictureReferences::Picture> pictures;
     for (const GOPEntry& entry : mGOPEntries)
         if (!entry.mSkip) pictures.push_back({entry.mFrame, entry.mFrameType});
-    PictureReferences references(mEssenceDescriptor->mCodec, std::move(pictures), mCompressedData.GetUnits());
+    PictureReferences references(mEssenceDescriptor->mCodec, std::move(pictures), mLeadIn.GetOwnUnits(mCompressedData));
+    mLeadIn.Decode(*mDecoder, references);
     zelcore::utility::Timer timer;
     timer.Start();
     int64_t latest = -1;

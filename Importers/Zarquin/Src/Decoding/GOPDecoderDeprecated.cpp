@@ -145,9 +145,11 @@ int32_t GOPDecoderDeprecated::ReadPictures(int64_t frame, bool leaveOut) {
     const auto index = mMediaFileDescriptor->GetIndexTable();
     auto* reader = mMediaFileDescriptor->GetVideoElementReader();
     if (!index || !reader) return host::kOperationFailed;
-    const int64_t origin = mEssenceDescriptor->mTrackOrigin;
+    const int64_t origin = mMediaFileDescriptor->GetPictureOrigin(*mEssenceDescriptor);
     const bool isOldMatroxFile = mEssenceDescriptor->mIsOldMatroxFile;
-    const int64_t start = FindStartPosition(*index, frame + origin, isOldMatroxFile);
+    const bool hasLeadIn =
+        LeadIn::IsNeeded(*mMediaFileDescriptor, *mEssenceDescriptor) && frame + origin < index->GetDisplayPosition(0);
+    const int64_t start = hasLeadIn ? 0 : FindStartPosition(*index, frame + origin, isOldMatroxFile);
     const int64_t earliest = index->GetEarliestPresentationFrame(start) - origin;
 
     {
@@ -155,6 +157,7 @@ int32_t GOPDecoderDeprecated::ReadPictures(int64_t frame, bool leaveOut) {
         if (start < 0 || !reader->seekEditUnit(start)) return host::kOperationFailed;
     }
     mCompressedData.SetBlockSize(kSegmentSize);
+    if (hasLeadIn) mLeadIn.Read(*mMediaFileDescriptor, mCompressedData);
     GroupWalk walk;
     const auto isComplete = [&] {
         if (walk.HasOnlyKeyFrames()) return mPictures.size() >= kMostKeyFrames;
@@ -180,7 +183,7 @@ int32_t GOPDecoderDeprecated::ReadPictures(int64_t frame, bool leaveOut) {
         if (isBehindGroup && isComplete()) break;
 
         const bool isClosed = mEssenceDescriptor->IsHEVC() && unit.closedGOP;
-        if (leaveOut && !isClosed && walk.IsLeading(isOldMatroxFile && start > 0)) continue;
+        if (leaveOut && !isClosed && !hasLeadIn && walk.IsLeading(isOldMatroxFile && start > 0)) continue;
         const int32_t result = unit.packet ? AppendEditUnit(*unit.packet, mCompressedData) : host::kOperationFailed;
         if (result == host::kNoError) {
             mPictures.push_back({position, index->GetDisplayPosition(position) - origin, walk.GetPrediction()});

@@ -50,7 +50,8 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
 
     std::vector<PictureReferences::Picture> stored;
     for (const Picture& picture : mPictures) stored.push_back({picture.frame, picture.prediction});
-    PictureReferences references(mEssenceDescriptor->mCodec, std::move(stored), mCompressedData.GetUnits());
+    PictureReferences references(mEssenceDescriptor->mCodec, std::move(stored), mLeadIn.GetOwnUnits(mCompressedData));
+    mLeadIn.Decode(*decoder, references);
     std::optional<int64_t> groupStart;
     int64_t frame = 0;
     for (const Picture& picture : mPictures) {
@@ -94,7 +95,7 @@ int64_t GOPDecoderDeprecated::MapOutputFrame(const Picture& picture, std::option
     constexpr int64_t kCounts = 1024;
     const int64_t rounds = (picture.position - *groupStart - temporalReference + kCounts / 2) / kCounts;
     const int64_t place = *groupStart + rounds * kCounts + temporalReference;
-    return place - mEssenceDescriptor->mTrackOrigin + mMediaFileDescriptor->mStartPosition;
+    return place - mMediaFileDescriptor->GetPictureOrigin(*mEssenceDescriptor) + mMediaFileDescriptor->mStartPosition;
 }
 
 bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t frame) {

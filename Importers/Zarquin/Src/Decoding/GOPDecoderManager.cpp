@@ -36,6 +36,9 @@ const Phase& DecodePhase() {
     return phase;
 }
 
+/// Those that have not ended yet, of all files.
+std::atomic<int64_t> gStartedPhases = 0;
+
 std::string DescribeFrames(const GOPDecoder& decoder) {
     return std::to_string(decoder.GetFirstDeliverableFrame()) + "-" + std::to_string(decoder.GetLastDeliverableFrame());
 }
@@ -57,7 +60,12 @@ void Start(const Phase& phase, Decoders& from, Decoders& to) {
     if (next == from.end()) next = from.begin();
     to.splice(to.end(), from, next);
     ZEL_TRACE(kTraceCategory, 7, phase.name << " queued for " << DescribeFrames(**next));
-    phase.executor->AsyncCall([&phase, decoder = *next] { Run(phase, *decoder); });
+    ++gStartedPhases;
+    const bool isTaken = phase.executor->AsyncCall([&phase, decoder = *next] {
+        Run(phase, *decoder);
+        --gStartedPhases;
+    });
+    if (!isTaken) --gStartedPhases;
 }
 
 template <class Condition>
@@ -164,20 +172,12 @@ void GOPDecoderManager::CancelAllFrames() {
     for (const Decoder& decoder : CollectDecoders()) decoder->CancelAllFrames();
 }
 
-void GOPDecoderManager::Close() {
-    std::vector<Decoder> unfinished;
-    {
-        const ScopedLock lock(mMutex, "GOPDecoderManager::Close");
-        unfinished = CollectDecoders();
-        mQueued.clear();
-        mReadyToDecode.clear();
-    }
-    // Those that are worked on notice it by themselves.
-    for (const Decoder& decoder : unfinished) decoder->GiveUp();
-}
-
 void GOPDecoderManager::FinishWork() {
-    for (const Phase* phase : {&ReadPhase(), &DecodePhase()}) phase->executor->FinishQueuedWork();
+    // The end of one phase starts the next, on the other executor.
+    for (bool isLastRound = false; !isLastRound;) {
+        isLastRound = gStartedPhases == 0;
+        for (const Phase* phase : {&ReadPhase(), &DecodePhase()}) phase->executor->FinishQueuedWork();
+    }
 }
 
 } // namespace Zarquin

@@ -75,8 +75,10 @@ GOPDecoder::ReadResult GOPDecoder::ReadGOPIntoBuffer() {
     const ScopedLock fileLock(*mMediaFileDescriptor->mMutex, "Zarquin::ReadGOP");
     const zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "ReadFromDisk", mGOPEntries.front().mFrame);
     mCompressedData.SetBlockSize(kBlockSize);
+    if (mHasLeadIn) mLeadIn.Read(*mMediaFileDescriptor, mCompressedData);
     size_t next = 0;
     try {
+        mMediaFileDescriptor->OpenFile(false); // requests that run on when the clip is quieted come to their end
         ElementReader* reader = mMediaFileDescriptor->GetVideoElementReader();
         if (!Seek(reader, mStartPosition)) return ReadResult::hasFailed;
         for (EditUnitWalk units(*reader, mStartPosition); next < mGOPEntries.size(); ++next) {

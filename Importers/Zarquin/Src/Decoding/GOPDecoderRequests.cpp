@@ -96,14 +96,6 @@ void GOPDecoder::CancelFrameInGOP(int64_t frame, FrameSize size) {
     ++mCanceledCount;
 }
 
-void GOPDecoder::GiveUp() {
-    const ScopedLock lock(mMutex, "GOPDecoder::GiveUp");
-    mIsClosed = true;
-    mCanceledCount += static_cast<int32_t>(mOfficialFrameRequests.size());
-    mOfficialFrameRequests.clear();
-    OpenGates();
-}
-
 bool GOPDecoder::IsErrorSimulated(const char* key, std::atomic<int32_t>& attempts) {
     const int32_t distance = zelcore::debug::DebugDatabase::Instance().GetInteger(key, 0);
     return distance != 0 && ++attempts % distance == 0;

@@ -6,7 +6,6 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "HostSuiteCache.h"
 #include "MetadataLookups.h"
-#include "Quorbit/Quorbit.h"
 #include "Sorvane/Sorvane.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
@@ -119,7 +118,7 @@ PX::VideoFrameRef CutOff(const EssenceDescriptor& essence, const PX::VideoFrameR
 
 PX::VideoFrameRef MakeFrame(const EssenceDescriptor& essence, int32_t width, int32_t height, int32_t bufferHeight) {
     PX::VideoFrameRef frame;
-    PX::CreateVideoFrame(frame, QB::SDKToBEPixelFormat(essence.mPixelFormat), width, bufferHeight,
+    PX::CreateVideoFrame(frame, essence.GetPictureFormat(), width, bufferHeight,
                          GetPixelAspect(essence, width, height));
     return frame;
 }
@@ -164,7 +163,7 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
                                                              bool decodeToFullRange) {
     const auto* kind = std::ranges::find(kDecoderKinds, essence.mCodec, &DecoderKind::codec);
     if (kind == std::end(kDecoderKinds)) return nullptr;
-    const PixelFormat format = QB::SDKToBEPixelFormat(essence.mPixelFormat);
+    const PixelFormat format = essence.GetPictureFormat();
     const auto video = file.mVideoFormat.Get();
     MainConceptDecoder::Parameters parameters;
     parameters.mPoolKey = static_cast<int32_t>(poolKey);
@@ -224,7 +223,7 @@ PX::VideoFrameRef MakeVideoFrame(const EssenceDescriptor& essence, int32_t width
 
 host::QPixReference TransferPicture(const EssenceDescriptor& essence, MainConceptDecoder& decoder, int32_t width,
                                     int32_t height, int32_t bufferHeight, const std::function<bool()>& write) {
-    if (!IsWrittenByDecoders(QB::SDKToBEPixelFormat(essence.mPixelFormat))) return nullptr;
+    if (!IsWrittenByDecoders(essence.GetPictureFormat())) return nullptr;
     bufferHeight = std::max(height, bufferHeight);
     const PX::VideoFrameRef frame = MakeFrame(essence, width, height, bufferHeight);
     const auto memory = frame.Query<PX::IVideoFrameMemoryAccess>();

@@ -28,6 +28,14 @@ std::span<const uint8_t> GetBytes(const std::shared_ptr<RecycledMemory>& memory)
     return memory ? std::span<const uint8_t>(memory->GetData(), memory->GetSize()) : std::span<const uint8_t>();
 }
 
+/// The host makes pictures by the name of their format, which need not tell the matrix.
+QPixHandle Relabel(const host::QPixReference& made, zelmediatypes::PixelFormat format) {
+    host::Picture picture = host::GetPicture(made.get());
+    if (static_cast<VmPixelFormat>(picture.pixelFormat) == static_cast<VmPixelFormat>(format))
+        picture.pixelFormat = format;
+    return host::NewQPix(std::move(picture));
+}
+
 } // namespace
 
 HWDecodeRequest::HWDecodeRequest(std::shared_ptr<zelcore::threads::AsyncExecutor> executor,
@@ -89,10 +97,10 @@ bool HWDecodeRequest::SendToSession() {
     };
     const Pakrill::DecoderFrameBlock block{};
     for (size_t i = 0; i < mBuffers.size(); ++i) {
-        const auto result =
-            decompressor ? decompressor->DecodeList(callback, {mBuffers[i]}, mWidth, mHeight,
-                                                    QB::SDKToBEPixelFormat(mPixelFormat), {pictures[i].get()}, &block)
-                         : Pakrill::kCodecNotOpen;
+        const auto result = decompressor
+                                ? decompressor->DecodeList(callback, {mBuffers[i]}, mWidth, mHeight,
+                                                           mEssence->GetPictureFormat(), {pictures[i].get()}, &block)
+                                : Pakrill::kCodecNotOpen;
         if (result != Pakrill::kCodecNoError) return false;
     }
     return true;
@@ -109,6 +117,7 @@ std::vector<host::QPixReference> HWDecodeRequest::MakePictures() {
             creator->NewAlignedFrame(&picture, mPixelFormat, mWidth, mHeight,
                                      mDecoderState->GetPixelAspectRatioNumerator(),
                                      mDecoderState->GetPixelAspectRatioDenominator(), kAlignment, kAlignment, 0);
+        if (picture) picture = Relabel(host::QPixReference(picture), mEssence->GetPictureFormat());
         // A cancel may drop the picture before the session has it.
         pictures.emplace_back(host::RetainQPix(picture));
         mDecoderState->SetQPixMap(frame, picture);

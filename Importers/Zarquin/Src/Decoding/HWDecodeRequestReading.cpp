@@ -78,7 +78,7 @@ int32_t HWDecodeRequest::ReadFrame() {
         // Nothing refers to pictures of this kind, and those of earlier groups are not wanted.
         const bool isBidirectional = (unit.flags & IndexEntry::kBackwardPrediction) && unit.keyFrameOffset != 0;
         if (isBidirectional && position < keyFrame) continue;
-        const int64_t frame = index->GetDisplayPosition(position) - mEssence->mTrackOrigin;
+        const int64_t frame = index->GetDisplayPosition(position) - mFile->GetPictureOrigin(*mEssence);
         const int32_t result = ReadBuffer(*unit.packet, frame);
         if (result != host::kNoError || frame == mFrame) return result;
     }
@@ -87,8 +87,10 @@ int32_t HWDecodeRequest::ReadFrame() {
 
 /// Where the session goes on that begins at `start`; none when it must begin anew.
 std::optional<int64_t> HWDecodeRequest::FindContinuation(int64_t start) const {
-    const int64_t last = mDecoderState->GetLastDecodedFrame(), fileStart = mFile->mStartPosition;
-    if (last < fileStart || last >= fileStart + mFile->GetIndexTable()->GetDuration()) return std::nullopt;
+    const int64_t last = mDecoderState->GetLastDecodedFrame(),
+                  fileStart = mFile->mStartPosition - mFile->GetPictureOrigin(*mEssence);
+    if (last < std::max<int64_t>(fileStart, 0) || last >= fileStart + mFile->GetIndexTable()->GetDuration())
+        return std::nullopt;
     const int64_t next = GetStoredPosition(last) + 1;
     const bool continues = start <= next && next <= GetStoredPosition(mFrame) && GetGOPStartPosition(last) <= start;
     return continues ? std::optional(next) : std::nullopt;
@@ -96,7 +98,7 @@ std::optional<int64_t> HWDecodeRequest::FindContinuation(int64_t start) const {
 
 int32_t HWDecodeRequest::ReadIntraFrame() {
     auto* reader = mFile->GetVideoElementReader();
-    if (!reader || !SeekReader(*reader, mFrame - mFile->mStartPosition)) return host::kOperationFailed;
+    if (!reader || !SeekReader(*reader, mFile->GetEditUnitForFrame(*mEssence, mFrame))) return host::kOperationFailed;
     ElementEditUnit unit;
     reader->nextEditUnit(0, unit);
     return unit.packet ? ReadBuffer(*unit.packet, mFrame) : host::kOperationFailed;
@@ -129,11 +131,11 @@ void HWDecodeRequest::ConvertAnnexBToAVCC(bool isHEVC) {
 // ---- Places in the file
 
 int64_t HWDecodeRequest::GetStoredPosition(int64_t frame) const {
-    return mFile->GetIndexTable()->GetStoredPosition(frame + mEssence->mTrackOrigin);
+    return mFile->GetIndexTable()->GetStoredPosition(frame + mFile->GetPictureOrigin(*mEssence));
 }
 
 int64_t HWDecodeRequest::GetKeyFramePosition(int64_t frame) const {
-    return mFile->GetIndexTable()->GetKeyFrameForPosition(frame + mEssence->mTrackOrigin, false,
+    return mFile->GetIndexTable()->GetKeyFrameForPosition(frame + mFile->GetPictureOrigin(*mEssence), false,
                                                           mEssence->mIsOldMatroxFile);
 }
 
@@ -143,7 +145,7 @@ int64_t HWDecodeRequest::GetGOPStartPosition(int64_t frame) const {
     int64_t start = keyFrame;
     for (int64_t position = keyFrame + 1; position < end; ++position) {
         const int64_t shown = index->GetDisplayPosition(position);
-        if (shown >= 0) start = std::min(start, GetKeyFramePosition(shown - mEssence->mTrackOrigin));
+        if (shown >= 0) start = std::min(start, GetKeyFramePosition(shown - mFile->GetPictureOrigin(*mEssence)));
     }
     ZEL_TRACE(kTraceCategory, 7, " Gop start frame " << start);
     return start;

@@ -2,6 +2,7 @@
 
 #include "CustomFileDataSource.h"
 #include "HSX/Paths.h"
+#include "HostSuiteCache.h"
 #include "MetadataLookups.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Strings.h"
@@ -173,6 +174,13 @@ uint32_t GetTrackName(const Track& track) {
     return track.trackID() ? track.trackID()->value() : 0;
 }
 
+int64_t GetOrigin(const Track& track) {
+    const auto* timeline = dynamic_cast<const TimelineTrack*>(&track);
+    // Positions are added to it, and damaged files give any number.
+    constexpr int64_t kLargest = int64_t{1} << 40;
+    return timeline && timeline->origin() ? std::clamp<int64_t>(timeline->origin()->value(), 0, kLargest) : 0;
+}
+
 std::u16string GetLinkedPackageName(const EssenceContainerData* container) {
     const GenericPackage* package = container ? container->linkedPackage() : nullptr;
     return package && package->packageUID() ? package->packageUID()->toString() : std::u16string();
@@ -230,6 +238,12 @@ void StripLongPathPrefix(std::u16string& path) {
         path.erase(1, 6); // two backslashes stay before the server's name
     else if (path.starts_with(kLocal))
         path.erase(0, kLocal.size());
+}
+
+bool GetMediaAcceleratorKeys(std::u16string path, char* pathKey, char* contentKey) {
+    const host::MediaAcceleratorSuite* suite = GetMediaAcceleratorSuite();
+    StripLongPathPrefix(path);
+    return suite && suite->GetMediaAcceleratorKeys(path.c_str(), 0, pathKey, contentKey) >= 0;
 }
 
 bool IsAvidMediaFilesPath(const std::u16string& path) {

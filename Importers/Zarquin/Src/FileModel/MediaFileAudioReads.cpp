@@ -79,7 +79,7 @@ int32_t MediaFileDescriptor::ReadAudioData(int64_t start, uint32_t count, uint8_
     if (count == 0) return host::kNoError;
     ZEL_TRACE("Zarquin", 9, "ReadAudioData() : " << count << " samples requested at pos " << start);
     uint64_t editUnit = 0, offset = 0;
-    GetEditUnitForSample(start, editUnit, offset);
+    GetEditUnitForSample(std::max<int64_t>(start, 0) + mTrackAudioInfo->GetEarliestOrigin(), editUnit, offset);
     return ReadMOGAudio(editUnit, offset, count, buffer, samplesRead);
 }
 
@@ -90,7 +90,7 @@ int32_t MediaFileDescriptor::ReadMOGAudio(uint64_t editUnit, uint64_t offset, ui
     if (audio->mNumChannels == 0 || audio->mBitsPerSample == 0 || audio->mTracks.empty()) return host::kAudioReadFailed;
     // That way knows elements of one channel only.
     const bool isMono = audio->mTracks.size() == audio->mNumChannels && audio->mCoding == AudioCoding::pcm;
-    if (isMono && zelcore::debug::DebugDatabase::Instance().GetFlag("Zarquin.AudioExperiment"))
+    if (isMono && audio->HasOneOrigin() && zelcore::debug::DebugDatabase::Instance().GetFlag("Zarquin.AudioExperiment"))
         return ReadInterleavedAudio(editUnit, offset, count, buffer, samplesRead);
 
     ZEL_PROFILE("Zarquin::ReadAudio", 6);
@@ -121,17 +121,18 @@ int32_t MediaFileDescriptor::ReadAudioTracks(const TrackAudioInfo& audio, uint64
         const uint64_t trackFrame = uint64_t{audio.GetBytesPerSample()} * track.mNumChannels;
         if (trackFrame == 0 || column + trackFrame > fileFrame) continue;
         uint8_t* const target = isAlone ? buffer : scratch.GetData();
+        const uint64_t ownOffset = offset + (track.mOrigin - audio.GetEarliestOrigin());
         uint32_t read = 0;
         if (track.mDirectReadOffset != 0) {
-            count = static_cast<uint32_t>(std::clamp<int64_t>(track.mDirectReadSamples - offset, 0, count));
-            const uint64_t start = track.mDirectReadOffset + trackFrame * offset;
+            count = static_cast<uint32_t>(std::clamp<int64_t>(track.mDirectReadSamples - ownOffset, 0, count));
+            const uint64_t start = track.mDirectReadOffset + trackFrame * ownOffset;
             if (count > 0 && RawMediaRead(target, trackFrame * count, start) == host::kNoError) read = count;
         } else {
             try {
                 ElementReader* const reader = GetAudioElementReader(i);
                 if (auto* const all = dynamic_cast<CustomAsyncAudioReader*>(reader))
                     return FetchAudio(*all, audio, editUnit, offset, count, buffer, samplesRead);
-                if (reader) read = ReadAudioTrack(*reader, audio, track, editUnit, offset, count, target);
+                if (reader) read = ReadAudioTrack(*reader, audio, track, editUnit, ownOffset, count, target);
             } catch (const BaseException& exception) {
                 ZEL_TRACE("Zarquin", 5,
                           "Exception during audio read.  Silence inserted for missing audio. " << exception.what());

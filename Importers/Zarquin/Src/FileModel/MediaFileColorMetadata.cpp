@@ -52,12 +52,12 @@ constexpr uint16_t kTransferLabelTag = 0xE111;
 constexpr uint16_t kColorSpaceTag = 0xE000;
 
 constexpr struct SonyRawSet {
-    KLV::Key key;
+    bool (*isOfKind)(const KLV::Packet*);
     std::span<const SonyRawItem> items;
     bool hasLabels;
 } kSonyRawSets[] = {
-    {KLV::Key("06.0e.2b.34.02.53.01.01.0c.02.01.01.02.01.00.00"), kGainItems, false},
-    {KLV::Key("06.0e.2b.34.02.53.01.01.0c.02.01.01.7f.01.00.00"), kColorItems, true},
+    {IsCameraUnitMetadataSetKey, kGainItems, false},
+    {IsUserDefinedAcquisitionMetadataSetKey, kColorItems, true},
 };
 constexpr uint32_t kFewestItems = 4;
 
@@ -99,7 +99,8 @@ constexpr UniversalLabel kOtherSetPrefixes[] = {
 struct SonyRawColor {
     RDControlColor color;
     uint32_t countedItems = 0;
-    UniversalLabel transferLabel, colorSpace;
+    UniversalLabel transferLabel;
+    std::vector<UniversalLabel> colorSpaces; ///< each of the camera's sets names itself by that tag
 };
 
 void ReadSonyRawItem(KLV::LocalElement& item, const SonyRawSet& set, SonyRawColor& out) {
@@ -112,7 +113,7 @@ void ReadSonyRawItem(KLV::LocalElement& item, const SonyRawSet& set, SonyRawColo
         out.countedItems += known->isCounted;
     } else if (set.hasLabels && item.length() <= UniversalLabel::kCapacity) {
         if (tag == kTransferLabelTag) out.transferLabel = UniversalLabel(item.value());
-        if (tag == kColorSpaceTag) out.colorSpace = UniversalLabel(item.value());
+        if (tag == kColorSpaceTag) out.colorSpaces.emplace_back(item.value());
     }
 }
 
@@ -122,7 +123,8 @@ SonyRawColor ReadSonyRawColor(std::span<const uint8_t> element) {
     KLV::Reader reader(source);
     while (!source.endOfStream()) {
         const auto packet = reader.nextKLV();
-        const auto set = std::ranges::find(kSonyRawSets, packet->key(), &SonyRawSet::key);
+        const auto set =
+            std::ranges::find_if(kSonyRawSets, [&](const SonyRawSet& kind) { return kind.isOfKind(packet.get()); });
         while (set != std::end(kSonyRawSets) && !packet->value().endOfStream()) {
             KLV::LocalElement item(packet->value());
             ReadSonyRawItem(item, *set, result);
@@ -146,18 +148,12 @@ void FindColorSpaceCode(const UniversalLabel& colorSpace, uint32_t& code) {
         ZEL_TRACE("Zarquin", 6, "Ignonre metadata set that is not defined in the Sony specification ");
 }
 
-bool IsDataElement(const KLV::Key& key) {
-    constexpr UniversalLabel kGenericContainerElement{"06.0e.2b.34.01.02.01.00.0d.01.03.01"};
-    constexpr size_t kItemType = 12, kElementType = 14;
-    return KLV::beginsWith(key, kGenericContainerElement) && key[kItemType] == 0x17 && key[kElementType] == 0x02;
-}
-
 /// The data element of the first edit unit; empty when it has none.
 std::vector<uint8_t> ReadFirstDataElement(MXFIO::Partition& partition) {
     partition.rewind();
     uint32_t pictures = 0;
     while (const auto packet = partition.nextBodyKLV()) {
-        if (IsDataElement(packet->key())) return DataIO::readBytes(packet->value(), packet->length());
+        if (IsANCDataElement(packet.get())) return DataIO::readBytes(packet->value(), packet->length());
         if (IsPictureElementKey(packet.get()) && ++pictures > 1) break;
     }
     return {};
@@ -186,8 +182,8 @@ void ReadChromaticity(const DOMUtils::DOMNode* parent, const char16_t* name, flo
     DOMUtils::GetChildText(parent, name, text);
     const size_t comma = text.find(u',');
     if (comma == text.npos) return;
-    zelcore::UTF16StringStream(text.substr(0, comma)) >> xy[0];
-    zelcore::UTF16StringStream(text.substr(comma + 1)) >> xy[1];
+    xy[0] = ParseFloat(text.substr(0, comma));
+    xy[1] = ParseFloat(text.substr(comma + 1));
 }
 
 std::shared_ptr<const HDRMasterData> ParseHDRMasterData(std::span<const uint8_t> xml) {
@@ -294,7 +290,7 @@ bool MediaFileDescriptor::LocateSonyRawColorMetadata(uint32_t& code) {
         if (partition && partition->pack().bodySID() == 0) partition = reader->nextPartition(*partition);
         if (!partition) return false;
         SonyRawColor found = ReadSonyRawColor(ReadFirstDataElement(*partition));
-        FindColorSpaceCode(found.colorSpace, code);
+        for (const UniversalLabel& colorSpace : found.colorSpaces) FindColorSpaceCode(colorSpace, code);
         if (found.countedItems < kFewestItems) return false;
 
         const auto transfer = std::ranges::find_if(

@@ -3,13 +3,14 @@
 #include "CameraRaw/ArriMxfClipReader.h"
 #include "CameraRaw/ArriRawContext.h"
 #include "CameraRaw/RDControlColor.h"
+#include "Codecs/EssenceDescriptor.h"
 #include "CustomFileDataSource.h"
 #include "Decoding/GOPDecoderManager.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/MXFSupport.h"
 #include "HSX/AsyncFileReader.h"
 #include "HSX/File.h"
-#include "HostSuiteCache.h"
+#include "Index/IndexTable.h"
 #include "MetadataLookups.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/StructuralMetadata.h"
@@ -48,7 +49,10 @@ MediaFileDescriptor::MediaFileDescriptor(std::u16string path, int64_t startPosit
       mExternalAudioPaths(std::make_shared<const std::vector<std::u16string>>()),
       mGOPDecoderManager(std::make_unique<GOPDecoderManager>()) {}
 
-MediaFileDescriptor::~MediaFileDescriptor() = default;
+MediaFileDescriptor::~MediaFileDescriptor() {
+    // The table stays in its cache. Other users open its file again when they need it.
+    if (const auto indexTable = mIndexTable.Get()) indexTable->CloseFile();
+}
 
 void MediaFileDescriptor::SetVideoFormatInfo(const VideoFormatInfo& format) {
     mVideoFormat.Set(std::make_shared<const VideoFormatInfo>(format));
@@ -78,8 +82,12 @@ std::shared_ptr<Structural::TimelineTrack> MediaFileDescriptor::GetPictureTrack(
     return Keep(metadata, MXFUtils::FindPictureTrack(Structural::findPreface(metadata)));
 }
 
+int64_t MediaFileDescriptor::GetPictureOrigin(const EssenceDescriptor& essence) const {
+    return essence.mTrackOrigin + mVideoFormat->mFurtherOrigin;
+}
+
 void MediaFileDescriptor::GetEditUnitForSample(int64_t sample, uint64_t& editUnit, uint64_t& offset) const {
-    constexpr uint64_t kCadenceLength = 5;
+    constexpr uint64_t kCadenceLength = TrackAudioInfo::kCadenceLength;
     const auto audio = mTrackAudioInfo.Get();
     const uint64_t position = std::max<int64_t>(sample, 0);
     const std::vector<uint32_t>& cadence = audio->mCadence;
@@ -114,12 +122,7 @@ zelcore::utility::Guid MediaFileDescriptor::GetFileGUID() const {
 bool MediaFileDescriptor::GetMediaAcceleratorRecords(char (&path)[37], char (&content)[37]) {
     zelcore::threads::ScopedLock lock(*mMutex, "GetMediaAcceleratorRecords");
     auto& [ownPath, ownContent] = mAcceleratorRecords;
-    const host::MediaAcceleratorSuite* suite = mAcceleratorRecordsLoaded ? nullptr : GetMediaAcceleratorSuite();
-    if (suite) {
-        std::u16string mediaPath = mFilePath;
-        StripLongPathPrefix(mediaPath);
-        mAcceleratorRecordsLoaded = suite->GetMediaAcceleratorKeys(mediaPath.c_str(), 0, ownPath, ownContent) >= 0;
-    }
+    if (!mAcceleratorRecordsLoaded) mAcceleratorRecordsLoaded = GetMediaAcceleratorKeys(mFilePath, ownPath, ownContent);
     std::ranges::copy(ownPath, path);
     std::ranges::copy(ownContent, content);
     return mAcceleratorRecordsLoaded;

@@ -32,7 +32,7 @@ int32_t MediaFileDescriptorExternalSource::ReadAudioData(int64_t start, uint32_t
         if (frameSize == 0) return host::kNoError;
         if (!mAudioElementReader)
             mAudioElementReader = std::make_unique<ExternalAudioEssenceReader>(mFilePath, frameSize);
-        if (!mAudioElementReader->seek(start)) return host::kAudioReadFailed;
+        if (!mAudioElementReader->seek(start + audio->GetEarliestOrigin())) return host::kAudioReadFailed;
         samplesRead = static_cast<int32_t>(ReadAudioDataIntoBuffer(*mAudioElementReader, count, frameSize, 0, buffer));
         return host::kNoError;
     } catch (const MSDK::Pro::Exceptions::BaseException& exception) {

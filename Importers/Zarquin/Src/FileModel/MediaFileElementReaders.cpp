@@ -172,12 +172,10 @@ ElementReader* MediaFileDescriptor::GetAudioElementReader(uint32_t track) {
         return mAudioElementReader.get();
     };
     if (UsesIndexBasedReader())
-        return keep([&] {
-            return std::make_unique<CustomIndexBasedAudioElementReader>(reader, GetIndexTable(), audio->mPictureOrigin);
-        });
+        return keep([&] { return std::make_unique<CustomIndexBasedAudioElementReader>(reader, GetIndexTable()); });
     if (isAvcOrVc3 && !HasFooter())
         return keep([&] { return std::make_unique<CustomClipWrappedAudioElementReader>(reader); });
-    if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncAudioReader")) {
+    if (isAvcOrVc3 && mAsyncFileReader && audio->HasOneOrigin() && IsEnabled("Zarquin.EnableAsyncAudioReader")) {
         if (dynamic_cast<CustomAsyncAudioReader*>(mAudioElementReader.get())) return mAudioElementReader.get();
         if (auto made = MakeAsyncReader<CustomAsyncAudioReader>(reader, mAsyncFileReader.Get())) {
             mAudioElementReader = std::move(made);

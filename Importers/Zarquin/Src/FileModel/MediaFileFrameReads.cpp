@@ -107,10 +107,14 @@ int32_t MediaFileDescriptor::GetFrameInfo(int64_t frame, uint64_t& size, uint64_
     }
 }
 
+int64_t MediaFileDescriptor::GetEditUnitForFrame(const EssenceDescriptor& essence, int64_t frame) const {
+    const int64_t editUnit = static_cast<int64_t>(essence.ScaleFrameCount(frame)) - mStartPosition;
+    return essence.IsLongGop() || editUnit < 0 ? editUnit : editUnit + GetPictureOrigin(essence);
+}
+
 int32_t MediaFileDescriptor::GetFrameInfoAtPosition(const std::shared_ptr<EssenceDescriptor>& essence,
                                                     int64_t clipPosition, uint64_t& size, uint64_t& offset) {
-    const int64_t position = essence ? essence->ScaleFrameCount(clipPosition) : clipPosition;
-    const int64_t frame = position - mStartPosition;
+    const int64_t frame = essence ? GetEditUnitForFrame(*essence, clipPosition) : clipPosition - mStartPosition;
     const auto rawFrames = mVideoFormat->mRawFrameIndex;
     if (!rawFrames) return GetFrameInfo(frame, size, offset);
     size = offset = 0;

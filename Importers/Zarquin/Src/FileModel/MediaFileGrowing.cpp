@@ -10,9 +10,11 @@
 #include "mxf/IndexTables.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
+#include "zelcore/FileUtils.h"
 #include "zelcore/Strings.h"
 
 #include <ctime>
+#include <utility>
 
 namespace Zarquin {
 
@@ -108,10 +110,23 @@ void MediaFileDescriptor::BeginGrowingFileMonitoring() {
 void MediaFileDescriptor::CheckGrowingFileCompletion() {
     const auto status = MediaFileStatusTable::Instance()->FindAnyTime(mFilePath);
     if (!status || !status->CheckCompletion([this] { return HasFooterInLastPartition(); })) return;
+    ReadAfresh();
+}
+
+bool MediaFileDescriptor::CatchUp() {
+    uint64_t size = 0;
+    if (!zelcore::utility::FileUtils::GetFileSize(mFilePath, size)) return false;
+    ScopedLock lock(*mMutex, "CatchUp");
+    const uint64_t known = std::exchange(mKnownSize, size);
+    if (known == 0 || known == size) return false;
+    ReadAfresh();
+    return true;
+}
+
+void MediaFileDescriptor::ReadAfresh() {
     ZEL_TRACE(kCategory, 6, "Flushing cached partition metadata");
-    ScopedLock lock(*mMutex, "CheckGrowingFileCompletion");
+    ScopedLock lock(*mMutex, "ReadAfresh");
     FlushCachedPartitionMetadata();
-    // The readers, too, remember the partitions of the unfinished file.
     if (!IsOpen()) return;
     CloseReaders();
     OpenFile(false);

@@ -1,5 +1,4 @@
 #include "CustomFileDataSource.h"
-#include "Decoding/GOPDecoderManager.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/FileCaches.h"
 #include "FileModel/GrowingFileMonitor.h"
@@ -11,6 +10,7 @@
 #include "Index/IndexTable.h"
 #include "MetadataDictionaries.h"
 #include "MetadataLookups.h"
+#include "Readers/BodyPackets.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/Exceptions.h"
 #include "mxf/GenericContainer.h"
@@ -89,6 +89,7 @@ void MediaFileDescriptor::OpenReaders(bool smallBlocks) {
     if (mReader) return;
     mDataSource = CreateCustomFileDataSource(mFilePath, GetBlockSize(smallBlocks));
     if (mDataSource->GetFileSize() == 0) return;
+    if (mKnownSize == 0) mKnownSize = mDataSource->GetFileSize();
     mReader.Set(std::make_shared<CustomReader>(mDataSource, MXFUtils::GetDictionary()));
     InitializeGrowingFileStatus();
     ReadHeader();
@@ -114,6 +115,7 @@ void MediaFileDescriptor::ReadHeader() {
         zelcore::utility::Timer timer;
         timer.Start();
         mHasRIP = reader->loadRIP();
+        mIsGeneratedRIP = false;
         ZEL_TRACE("Zarquin", 7, "loadRIP() time: " << timer.GetElapsedMilliseconds() << " ms");
         ZEL_TRACE("Zarquin", 7,
                   "MXF RIP is present in file: " << UTF16ToUTF8String(mFilePath) << " : " << (mHasRIP ? "yes" : "no"));
@@ -157,19 +159,19 @@ void MediaFileDescriptor::ReadIdentification(const Structural::Preface& preface)
 
 bool MediaFileDescriptor::CloseFile() {
     ZEL_PROFILE("Zarquin::CloseFile", 1);
-    mGOPDecoderManager->Close(); // it reads under the same lock
+    ScopedLock lock(*mMutex, "CloseFile");
     CloseReaders();
+    mAsyncFileReader.Reset();
     return true;
 }
 
 void MediaFileDescriptor::CloseReaders() {
-    ScopedLock lock(*mMutex, "CloseFile");
     mVideoElementReader.reset();
     mAudioElementReader.reset();
+    mEssenceReader.reset();
     mContentStorageReaders.clear();
     mReader.Reset();
     mDataSource.reset();
-    mAsyncFileReader.Reset();
     if (IsGrowing()) FlushCachedPartitionMetadata();
     if (const auto indexTable = mIndexTable.Get()) indexTable->CloseFile();
 }
@@ -197,7 +199,7 @@ std::shared_ptr<Metadata::PartitionMetadata> MediaFileDescriptor::GetPartitionMe
         MXFIO::Partition* partition =
             mIsComplete ? reader->backwardFirstPartitionWithFinalMetadata() : reader->headerPartition();
         ArriRawMetadata arriRaw;
-        metadata = LoadPartitionMetadata(partition, reader, mDataSource, mFilePath, &arriRaw);
+        metadata = LoadPartitionMetadata(partition, mFilePath, &arriRaw);
         if (!metadata) return {};
         if (arriRaw.mPictureDescriptor) {
             ArriRawPictureEssenceDescriptorTable::Instance()->Insert(mFilePath, arriRaw.mPictureDescriptor);
@@ -245,6 +247,30 @@ bool MediaFileDescriptor::HasFooterInLastPartition() {
     return mIsComplete;
 }
 
+bool MediaFileDescriptor::IsEssenceInOnePartition() {
+    ScopedLock lock(*mMutex, "IsEssenceInOnePartition");
+    try {
+        const auto reader = mReader.Get();
+        MXFIO::Partition* next = reader ? FindEssencePartition(*reader) : nullptr;
+        if (!next) return false;
+        do next = reader->nextPartition(*next, next->pack().bodySID());
+        while (next && !HasEssence(*next));
+        return !next;
+    } catch (const BaseException&) {
+        return true; // nothing can be found behind the damage
+    }
+}
+
+void MediaFileDescriptor::SetIndexTable(std::shared_ptr<IndexTable> indexTable) {
+    ScopedLock lock(*mMutex, "SetIndexTable");
+    const auto old = mIndexTable.Get();
+    if (indexTable == old) return;
+    if (old) old->CloseFile();
+    mVideoElementReader.reset();
+    mAudioElementReader.reset();
+    mIndexTable.Set(std::move(indexTable));
+}
+
 void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculative) {
     ScopedLock lock(*mMutex, "InitializeIndexTable");
     const bool isGrowing = IsGrowing();
@@ -258,7 +284,7 @@ void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculativ
             std::make_shared<IndexTable>(mFilePath, mPartitionScanner, bodySID, mStartPosition, isICR, speculative);
         MetaIndexTable::Instance()->Insert(mFilePath, indexTable);
     }
-    mIndexTable.Set(indexTable);
+    SetIndexTable(indexTable);
     lock.Unlock(); // the table reads through a file of its own, which may take long
     indexTable->Refresh();
 }

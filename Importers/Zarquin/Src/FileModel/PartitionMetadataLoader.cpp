@@ -2,11 +2,10 @@
 
 #include "CameraRaw/ArriMxfClipReader.h"
 #include "CameraRaw/ArriRawPictureEssenceDescriptor.h"
-#include "CustomFileDataSource.h"
-#include "FileModel/CustomReader.h"
 #include "FileModel/MXFSupport.h"
 #include "MetadataDictionaries.h"
 #include "mxf/Exceptions.h"
+#include "mxf/Partitions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Threads.h"
@@ -95,38 +94,26 @@ void LoadPacket(KLV::Packet& packet, std::shared_ptr<PartitionMetadata>& metadat
         metadata->load(packet);
 }
 
-std::shared_ptr<PartitionMetadata> ReadPartitionMetadataSets(const MXFIO::Partition& partition, CustomReader& reader,
-                                                             MXFUtils::CustomFileDataSource& source,
-                                                             ArriRawMetadata* arriRaw) {
+std::shared_ptr<PartitionMetadata> ReadPartitionMetadataSets(MXFIO::Partition& partition, ArriRawMetadata* arriRaw) {
     std::shared_ptr<PartitionMetadata> metadata;
-    source.seek(partition.partitionAbsoluteOffset());
-    const uint64_t end = partition.indexTableAbsoluteOffset();
-    try {
-        while (source.absoluteOffset() < end && !source.endOfStream()) {
-            const std::unique_ptr<KLV::Packet> packet = reader.klvReader().nextKLV();
-            if (arriRaw) LoadArriRawDescriptor(*packet, metadata, *arriRaw);
-            LoadPacket(*packet, metadata);
-            packet->value().discard();
-        }
-    } catch (const Exceptions::NotEnoughData&) {
-        // The file ends inside a packet: what came before it counts.
-    }
+    partition.forEachMetadataPacket([&](KLV::Packet& packet) {
+        if (arriRaw) LoadArriRawDescriptor(packet, metadata, *arriRaw);
+        LoadPacket(packet, metadata);
+    });
     return metadata;
 }
 
 } // namespace
 
-std::shared_ptr<PartitionMetadata> LoadPartitionMetadata(MXFIO::Partition* partition,
-                                                         std::shared_ptr<CustomReader> reader,
-                                                         std::shared_ptr<MXFUtils::CustomFileDataSource> source,
-                                                         const std::u16string& path, ArriRawMetadata* arriRaw) {
+std::shared_ptr<PartitionMetadata> LoadPartitionMetadata(MXFIO::Partition* partition, const std::u16string& path,
+                                                         ArriRawMetadata* arriRaw) {
     if (!partition) return {};
-    if (!IsPartitionARRI(path)) return ReadPartitionMetadataSets(*partition, *reader, *source, nullptr);
+    if (!IsPartitionARRI(path)) return ReadPartitionMetadataSets(*partition, nullptr);
 
     // The definition of the ARRIRAW set is shared by all such files.
     static zelcore::threads::RecursiveMutex loadMutex("ARRI load");
     zelcore::threads::ScopedLock lock(loadMutex, "LoadArriPartitionMetadata");
-    return ReadPartitionMetadataSets(*partition, *reader, *source, arriRaw);
+    return ReadPartitionMetadataSets(*partition, arriRaw);
 }
 
 bool IsPartitionARRI(const std::u16string& path) {

@@ -1,5 +1,6 @@
 #include "Index/IndexTableCacheFile.h"
 
+#include "FileModel/MXFSupport.h"
 #include "HSX/Paths.h"
 #include "HSX/WholeFile.h"
 #include "HostSuiteCache.h"
@@ -88,10 +89,8 @@ IndexTableCacheState ParseCacheState(const char* text, size_t length) {
 }
 
 std::optional<IndexTable::CacheKeys> IndexTable::GetCacheKeys() const {
-    const auto* suite = GetMediaAcceleratorSuite();
     CacheKeys keys;
-    if (!suite || suite->GetMediaAcceleratorKeys(mFilePath.c_str(), 0, keys.a, keys.b) < 0) return std::nullopt;
-    return keys;
+    return GetMediaAcceleratorKeys(mFilePath, keys.a, keys.b) ? std::optional(keys) : std::nullopt;
 }
 
 void IndexTable::SaveIndexTable() {

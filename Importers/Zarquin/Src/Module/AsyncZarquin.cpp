@@ -128,14 +128,17 @@ int32_t AsyncZarquin::Queue(const std::shared_ptr<QB::IdentifiedDecodeRequest>& 
 
 int32_t AsyncZarquin::InitiateLongGOP(const Wanted& wanted) {
     const auto& [record, frame, place, essence] = wanted;
-    const int64_t position = frame + essence->mTrackOrigin;
+    const int64_t position = frame + place.mFile->GetPictureOrigin(*essence);
     int64_t keyFrame = 0;
     if (IsFastScrubClip() && place.mFile->LocateNearestIFrame(position, keyFrame, record.rate > 0) &&
         keyFrame == position) {
-        ZEL_TRACE(kRequestCategory, 6, "--FastScrub-- Frame requested: " << frame);
-        const auto index = place.mFile->GetIndexTable();
-        const int64_t stored = index->GetStoredPosition(position) + place.mSegment->mStart;
-        return Queue(Make<FrameDecodeRequest>(wanted, stored, record.formats->pixelFormat, mDecoderState, nullptr));
+        const int64_t stored = place.mFile->GetIndexTable()->GetStoredPosition(position) + place.mSegment->mStart;
+        // The request finds its file by that position. Like the other pictures of its group, it comes in the clip's
+        // format.
+        if (mDecoderState->GetParentMediaContainer()->GetSegmentForPosition(stored) == place.mSegment) {
+            ZEL_TRACE(kRequestCategory, 6, "--FastScrub-- Frame requested: " << frame);
+            return Queue(Make<FrameDecodeRequest>(wanted, stored, essence->mPixelFormat, mDecoderState, nullptr));
+        }
     }
     if (essence->HasIndexedGroups()) {
         const bool isTaken = place.mFile->GetGOPDecoderManager().DecodeRequest(
@@ -160,8 +163,10 @@ bool AsyncZarquin::IsFastScrubClip() const {
 std::shared_ptr<CustomPacketReader> AsyncZarquin::GetPacketReader(uint32_t pixelFormat,
                                                                   const std::shared_ptr<MediaFileDescriptor>& file) {
     std::scoped_lock lock(mMutex);
-    auto& reader = mPacketReaders[{file, pixelFormat}];
-    if (reader) return reader;
+    auto& [reader, frames] = mPacketReaders[{file, pixelFormat}];
+    const int64_t framesNow = file->mVideoFormat->mDuration;
+    if (reader && frames == framesNow) return reader;
+    frames = framesNow;
     switch (pixelFormat) {
     case "@ANC"_format:
         reader = SetupCaptioningReader(file);
@@ -217,22 +222,26 @@ int32_t AsyncZarquin::OnAliasRequest(host::AliasRecord& record) {
     const auto essence = container->mEssenceDescriptor.Get();
     const int64_t frame = Zarquin::GetFrameForTime(record.time, *mDecoderState);
 
-    const auto replaceTime = [&](const std::shared_ptr<MediaSegment>& segment, int64_t position) {
+    const auto replaceTime = [&](const std::shared_ptr<MediaSegment>& segment, int64_t from) {
         const auto file = segment ? segment->GetVideoFileDescriptor() : nullptr;
+        if (!file) return false;
+        const int64_t origin = file->GetPictureOrigin(*essence);
         int64_t keyFrame = 0;
-        if (!file || !file->LocateNearestIFrame(position, keyFrame, record.rate > 0)) return false;
-        record.time = (keyFrame - essence->mTrackOrigin) * mDecoderState->GetTicksPerFrame();
+        if (!file->LocateNearestIFrame(from + origin, keyFrame, record.rate > 0)) return false;
+        // What lies before the origin or behind the end is never shown.
+        const int64_t shown = keyFrame - origin;
+        if (shown < 0 || shown >= file->mStartPosition + file->mVideoFormat->mDuration) return false;
+        record.time = shown * mDecoderState->GetTicksPerFrame();
         ZEL_TRACE(kRequestCategory, 6, "Alias request for frame: " << frame << ", nearest I frame: " << keyFrame);
         return true;
     };
-    const int64_t position = frame + essence->mTrackOrigin;
-    const auto segment = container->GetSegmentForPosition(position);
-    if (replaceTime(segment, position)) return host::kNoError;
+    const auto segment = container->GetSegmentForFrame(frame);
+    if (replaceTime(segment, frame)) return host::kNoError;
     if (!segment || container->mSegments.size() < 2) return kNotHandled;
 
-    const int64_t next = segment->mStart + segment->mDuration + 1;
+    const int64_t next = segment->mStart + segment->mDuration + 1 - essence->mLeadingFrames;
     if (next > Zarquin::GetClipDurationInFrames(*container)) return kNotHandled;
-    return replaceTime(container->GetSegmentForPosition(next), next) ? host::kNoError : kNotHandled;
+    return replaceTime(container->GetSegmentForFrame(next), next) ? host::kNoError : kNotHandled;
 }
 
 // ---- The selector that makes one

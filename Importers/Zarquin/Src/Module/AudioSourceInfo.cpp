@@ -1,4 +1,5 @@
 #include "Codecs/EssenceDescriptor.h"
+#include "Codecs/PictureCodingLabels.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptorExternalSource.h"
@@ -17,6 +18,7 @@
 #include "zelcore/FileUtils.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace Zarquin {
 
@@ -81,7 +83,16 @@ uint64_t CountSamples(const ElementEditUnit& unit, const TrackAudioInfo& info, u
     }
 }
 
-/// The pictures tell how the sound beside them is coded.
+/// Eight words for each sample frame, as SMPTE 331M has it. Pictures of D-10 are also wrapped with plain samples.
+bool IsInD10Form(const Structural::TimelineTrack& track, const Structural::GenericSoundEssenceDescriptor& sound) {
+    constexpr uint32_t kItemAndElementType = 0xFF00FF00, kAES3Element = 0x06001000;
+    const uint32_t number = track.trackNumber() ? track.trackNumber()->value() : 0;
+    if (number != 0) return (number & kItemAndElementType) == kAES3Element;
+    return sound.essenceContainer() &&
+           LabelStartsWith(*sound.essenceContainer(), "06.0e.2b.34.04.01.01.01.0d.01.03.01.02.01");
+}
+
+/// The pictures tell how the sound beside them may be coded.
 AudioCoding GetCoding(const EssenceDescriptor* essence) {
     if (essence && essence->mStreamFlags & EssenceDescriptor::kImx) return AudioCoding::aes3;
     if (essence && essence->mStreamFlags & EssenceDescriptor::kProxy) return AudioCoding::aLaw;
@@ -104,22 +115,31 @@ public:
     int32_t AddTracks(const Structural::Preface& preface, WideStringPair* startTimecode);
     /// Counts the samples of the first edit units, when they are known to differ.
     void MeasureCadence();
+    /// Counts origins and length in samples, once the cadence is known.
+    void PlaceTracks();
 
 private:
-    int32_t AddTrack(const Structural::EssenceContainerData& container, const Structural::TimelineTrack& track,
-                     AudioTrackEntry entry, WideStringPair* startTimecode);
+    int32_t AddTrack(const Structural::Preface& preface, const Structural::EssenceContainerData& container,
+                     const Structural::TimelineTrack& track, AudioTrackEntry entry, WideStringPair* startTimecode);
     void FindStartTimecode(const TrackAudioInfo& track, WideStringPair& startTimecode);
     /// Finds out whether all samples of a track lie in one run.
-    void FindSampleRun(const Structural::TimelineTrack& track, AudioTrackEntry& entry);
+    void FindSampleRun(const Structural::TimelineTrack& track, const TrackSpan& span, AudioTrackEntry& entry);
     /// The same for a file that was cut off inside its only sound element: no reader hands that out.
     void FindCutRun(AudioTrackEntry& entry);
     void MeasureOp1bElement(uint32_t channels);
+    /// Without the frames at the start of the clip that cannot be shown. `info` has the track's edit rate.
+    TrackSpan LeaveOutLeadingFrames(TrackSpan span, const TrackAudioInfo& info) const;
+    /// The length of sound whose metadata tell none: as far as samples can be read.
+    int64_t FindStoredLength();
+    /// Neither its metadata nor pictures beside it tell the length of the sound.
+    bool IsLengthUnknown() const { return mInfo.mDurationInSamples < 0 && mTiming.mFrameRateNum == 0; }
 
     MediaFileDescriptor& mFile;
     const VideoTiming& mTiming;
     const AudioCoding mCoding;
     TrackAudioInfo& mInfo;
-    bool mIsOp1b; ///< each edit unit of a track has a partition of its own
+    std::vector<TrackSpan> mSpans; ///< of each of its tracks
+    bool mIsOp1b;                  ///< each edit unit of a track has a partition of its own
 };
 
 int32_t Zarquin::SoundDescription::AddTracks(const Structural::Preface& preface, WideStringPair* startTimecode) {
@@ -127,14 +147,15 @@ int32_t Zarquin::SoundDescription::AddTracks(const Structural::Preface& preface,
     for (uint32_t c = 0; const auto* container = GetEssenceContainerData(c, &preface); ++c) {
         const uint32_t kind = GetSoundTrackKind(*container, isArriRaw);
         for (uint32_t t = 0; const auto* track = FindTrackOfLinkedPackage(t, container, kind); ++t) {
-            const int32_t result = AddTrack(*container, *track, {c, t, kind}, startTimecode);
+            const int32_t result = AddTrack(preface, *container, *track, {c, t, kind}, startTimecode);
             if (result != host::kNoError && result != kSkip) return result;
         }
     }
     return host::kNoError;
 }
 
-int32_t Zarquin::SoundDescription::AddTrack(const Structural::EssenceContainerData& container,
+int32_t Zarquin::SoundDescription::AddTrack(const Structural::Preface& preface,
+                                            const Structural::EssenceContainerData& container,
                                             const Structural::TimelineTrack& track, AudioTrackEntry entry,
                                             WideStringPair* startTimecode) {
     const uint32_t trackID = track.trackID() ? track.trackID()->value() : 0;
@@ -149,18 +170,19 @@ int32_t Zarquin::SoundDescription::AddTrack(const Structural::EssenceContainerDa
     TrackAudioInfo info;
     if (!SetSampleLayout(info, *sound, form)) return host::kUnsupported;
     info.mCoding = form == SampleForm::aLaw && *sound->quantizationBits() == 8 ? AudioCoding::aLaw : mCoding;
+    if (info.mCoding == AudioCoding::aes3 && !IsInD10Form(track, *sound)) info.mCoding = AudioCoding::pcm;
     if (!sound->sampleRate()) return host::kNoMetadata;
     SetEditRate(info, sound->sampleRate());
     if (startTimecode) FindStartTimecode(info, *startTimecode);
     SetEditRate(info, track.editRate());
 
-    const int64_t duration = GetDurationInEditUnits(track);
-    if (duration == -1 && mTiming.mFrameRateNum != 0) {
+    const TrackSpan span = LeaveOutLeadingFrames(GetTrackSpan(preface, container, track), info);
+    if (span.length < 0 && mTiming.mFrameRateNum != 0) {
         info.mDurationInSamples =
             ScaleLength(mTiming.mFrameRateDen, mTiming.mDuration, info.mSampleRate, mTiming.mFrameRateNum);
         info.mSamplesPerEditUnit = ScaleLength(mTiming.mFrameRateDen, 1, info.mSampleRate, mTiming.mFrameRateNum);
     } else {
-        SetLength(info, duration);
+        SetLength(info, span.length);
     }
     if (mInfo.mTracks.empty()) {
         if (mIsOp1b && container.bodySID()) info.mBodySID = *container.bodySID();
@@ -174,11 +196,19 @@ int32_t Zarquin::SoundDescription::AddTrack(const Structural::EssenceContainerDa
         entry.mTrackIndex = static_cast<uint32_t>(mInfo.mTracks.size());
         if (mInfo.mTracks.empty()) MeasureOp1bElement(entry.mNumChannels);
     } else {
-        FindSampleRun(track, entry);
+        FindSampleRun(track, span, entry);
     }
+    mSpans.push_back(span);
     mInfo.mTracks.push_back(entry);
     mInfo.mNumChannels += entry.mNumChannels;
     return host::kNoError;
+}
+
+TrackSpan Zarquin::SoundDescription::LeaveOutLeadingFrames(TrackSpan span, const TrackAudioInfo& info) const {
+    const int64_t halves = ScaleLength(2 * mTiming.mLeadingFrames, mTiming.mFrameRateDen, info.mEditRateNum,
+                                       int64_t{mTiming.mFrameRateNum} * info.mEditRateDen);
+    const int64_t editUnits = (std::clamp<int64_t>(halves, 0, INT32_MAX) + 1) / 2;
+    return {span.origin + editUnits, span.length - std::clamp<int64_t>(span.length, 0, editUnits)};
 }
 
 void Zarquin::SoundDescription::FindStartTimecode(const TrackAudioInfo& track, WideStringPair& startTimecode) {
@@ -190,12 +220,15 @@ void Zarquin::SoundDescription::FindStartTimecode(const TrackAudioInfo& track, W
     GetStartTimecode(startTimecode, metadata, numerator, denominator);
 }
 
-void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& track, AudioTrackEntry& entry) {
+void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& track, const TrackSpan& span,
+                                              AudioTrackEntry& entry) {
     // Sound that is counted in pictures is stored with them.
     const bool isCountedInSamples = mInfo.mEditRateNum == mInfo.mSampleRate && mInfo.mEditRateDen == 1;
     if (!isCountedInSamples || mInfo.mCoding != AudioCoding::pcm || mFile.HasExternalEssence()) return;
     zelcore::threads::ScopedLock lock(*mFile.mMutex, "FindSampleRun");
-    const int64_t examined = std::min<int64_t>(mInfo.mDurationInSamples, mInfo.mSampleRate);
+    const int64_t stored =
+        IsLengthUnknown() ? INT64_MAX : span.origin + std::min(mInfo.mDurationInSamples, INT64_MAX - span.origin);
+    const int64_t examined = std::min<int64_t>(stored, mInfo.mSampleRate);
     const auto storage = mFile.GetContentStorageReader(entry.mContainerIndex);
     const auto reader = storage ? storage->elementReader(GetTrackName(track), 0, examined,
                                                          {static_cast<int32_t>(mInfo.mEditRateNum), 1})
@@ -211,7 +244,7 @@ void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& t
     reader->nextEditUnit(0, unit);
     if (unit.packet) entry.mDirectReadOffset = 0;
     // An element that is still written tells no length.
-    if (entry.mDirectReadSamples <= 1) entry.mDirectReadSamples = mInfo.mDurationInSamples;
+    if (entry.mDirectReadSamples <= 1) entry.mDirectReadSamples = stored;
 }
 
 void Zarquin::SoundDescription::FindCutRun(AudioTrackEntry& entry) {
@@ -242,7 +275,7 @@ void Zarquin::SoundDescription::MeasureOp1bElement(uint32_t channels) {
 }
 
 void Zarquin::SoundDescription::MeasureCadence() {
-    constexpr size_t kEntries = 6;
+    constexpr size_t kEntries = TrackAudioInfo::kCadenceLength + 1;
     // 29.97 pictures a second and its multiples.
     const bool isUneven = mInfo.mEditRateNum > 0 && mInfo.mEditRateNum % 30000 == 0;
     if (!isUneven || mCoding == AudioCoding::aLaw || mInfo.mTracks.empty()) return;
@@ -252,14 +285,51 @@ void Zarquin::SoundDescription::MeasureCadence() {
     ElementReader* const reader = mFile.GetAudioElementReader(0);
     if (!reader) return;
     reader->seek(0);
+    if (auto* const all = dynamic_cast<CustomAudioElementReader*>(reader)) all->SetTrack(mInfo.mTracks[0].mTrackIndex);
     ElementEditUnit unit;
     for (uint64_t total = 0; mInfo.mCadence.size() < kEntries;) {
         mInfo.mCadence.push_back(static_cast<uint32_t>(total));
         reader->nextEditUnit(0, unit);
         if (unit.packet) total += CountSamples(unit, mInfo, mInfo.mTracks[0].mNumChannels);
     }
-    if (mInfo.mSampleRate == 48000 && mInfo.mEditRateNum == 30000 && mInfo.mCadence.back() != 8008)
+    if (!mIsOp1b && mInfo.mCadence[1] >= 2 * mInfo.mSamplesPerEditUnit) {
+        // One element for the whole clip: its samples are found by their number.
+        mInfo.mCadence.clear();
+        mInfo.mSamplesPerEditUnit = 1;
+    } else if (mInfo.mSampleRate == 48000 && mInfo.mEditRateNum == 30000 && mInfo.mCadence.back() != 8008) {
         mInfo.mCadence = {0, 1602, 3203, 4805, 6406, 8008};
+    }
+}
+
+void Zarquin::SoundDescription::PlaceTracks() {
+    if (mSpans.empty()) return;
+    for (size_t i = 0; i < mSpans.size(); ++i) mInfo.mTracks[i].mOrigin = CountSamplesBefore(mInfo, mSpans[i].origin);
+    const auto [origin, length] = mSpans.front();
+    if (IsLengthUnknown()) {
+        mInfo.mDurationInSamples = FindStoredLength();
+    } else if (!mInfo.mCadence.empty() && (origin > 0 || mTiming.mIsPiece) && length > 0 &&
+               length < INT64_MAX - origin) {
+        // To the sample, so that none is lost where the next piece joins.
+        mInfo.mDurationInSamples = CountSamplesBefore(mInfo, origin + length) - mInfo.mTracks.front().mOrigin;
+    }
+}
+
+int64_t Zarquin::SoundDescription::FindStoredLength() {
+    uint64_t fileSize = 0;
+    zelcore::utility::FileUtils::GetFileSize(mFile.mFilePath, fileSize);
+    // Reading needs the description. A clip that is described again may be playing, and keeps its length meanwhile.
+    TrackAudioInfo readable = mInfo;
+    readable.mDurationInSamples = mFile.mTrackAudioInfo->mDurationInSamples;
+    mFile.SetTrackAudioInfo(readable);
+    std::vector<uint8_t> frame(size_t{mInfo.GetBytesPerSample()} * mInfo.mNumChannels);
+    const auto positions = std::views::iota(int64_t{0}, static_cast<int64_t>(fileSize / mInfo.mNumChannels));
+    return std::ranges::partition_point(
+               positions,
+               [&](int64_t position) {
+                   int32_t read = 0;
+                   return mFile.ReadAudioData(position, 1, frame.data(), read) == host::kNoError && read == 1;
+               }) -
+           positions.begin();
 }
 
 int32_t Zarquin::GetAudioSourceInfo(const std::shared_ptr<MediaFileDescriptor>& audioFile,
@@ -281,8 +351,8 @@ int32_t Zarquin::GetAudioSourceInfo(const std::shared_ptr<MediaFileDescriptor>& 
     const int32_t result = description.AddTracks(*preface, startTimecode);
     if (result != host::kNoError) return result;
     SetFileFacts(info, metadata);
-    if (essence) info.mPictureOrigin = essence->mTrackOrigin;
     description.MeasureCadence();
+    description.PlaceTracks();
     constexpr uint32_t kCodingNames[] = {"PCM "_codec, "AES3"_codec, "ALAW"_codec};
     ReportUsageNumber(GetSuiteProvider(*mStdParms), kCodingNames[static_cast<uint32_t>(info.mCoding)],
                       (videoFile ? videoFile : audioFile)->mFilePath);

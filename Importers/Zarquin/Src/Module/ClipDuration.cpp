@@ -14,7 +14,7 @@ int64_t Zarquin::GetClipDurationInFrames(const ParentMediaContainer& container) 
     const auto essence = container.mEssenceDescriptor.Get();
     if (container.mSegments.size() < 2) return essence ? essence->mDuration : 0;
     const bool countsFields = essence && essence->ScaleFrameCount(1) == 2;
-    return countsFields ? container.mDuration / 2 : container.mDuration.load();
+    return countsFields ? container.mDuration / 2 : container.mDuration - (essence ? essence->mLeadingFrames : 0);
 }
 
 int64_t Zarquin::EstimateFrameCount(const VideoFormatInfo& format) {

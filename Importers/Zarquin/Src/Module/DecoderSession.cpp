@@ -51,6 +51,11 @@ void ChooseDecoder(Pakrill::DecoderStateParameters& parameters) {
     if (known->isShared) parameters.mDecoderLimit = GetDecoderLimit(known->codec);
 }
 
+/// The metadata of a file that grows tell less than it holds.
+int64_t CountFrames(const ParentMediaContainer& container, const MediaFileDescriptor& firstFile) {
+    return std::max(Zarquin::GetClipDurationInFrames(container), firstFile.mVideoFormat->mDuration);
+}
+
 } // namespace
 
 bool Zarquin::EnsureDecoderState() {
@@ -63,6 +68,7 @@ bool Zarquin::EnsureDecoderState() {
     const auto format = file->mVideoFormat.Get();
     Pakrill::DecoderStateParameters parameters;
     parameters.mOutputPixelFormat = essence->mPixelFormat;
+    parameters.mOutputAttributes = static_cast<uint32_t>(essence->GetPictureFormat() >> 32);
     parameters.mWidth = format->mWidth;
     parameters.mHeight = format->mHeight;
     parameters.mPixelAspectNum = format->mPixelAspectNum;
@@ -77,9 +83,17 @@ bool Zarquin::EnsureDecoderState() {
     ChooseDecoder(parameters);
     if (format->mCodec == "arri"_codec) file->CreateArriRawContext();
 
-    const int64_t duration = std::max(GetClipDurationInFrames(*mContainer), format->mDuration);
-    mDecoderState = DecoderStateMXF::Create(parameters, mTicksPerFrame, duration, mContainer, mImporterID);
+    mDecoderState =
+        DecoderStateMXF::Create(parameters, mTicksPerFrame, CountFrames(*mContainer, *file), mContainer, mImporterID);
+    std::erase_if(mDecoderStatesInUse, [](const auto& state) { return state.expired(); });
+    mDecoderStatesInUse.push_back(mDecoderState);
     return mDecoderState != nullptr;
+}
+
+void Zarquin::UpdateDecoderStates() {
+    for (const auto& inUse : mDecoderStatesInUse)
+        if (const auto state = inUse.lock())
+            state->UpdateStreamInfo(mTicksPerFrame, CountFrames(*mContainer, *GetFirstVideoFile()), mContainer);
 }
 
 } // namespace Zarquin

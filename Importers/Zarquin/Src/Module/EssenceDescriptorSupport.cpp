@@ -10,13 +10,14 @@
 
 namespace Zarquin {
 
-EssenceDescriptorSupport::EssenceDescriptorSupport(std::weak_ptr<ParentMediaContainer> container)
-    : mContainer(std::move(container)) {}
+EssenceDescriptorSupport::EssenceDescriptorSupport(std::weak_ptr<ParentMediaContainer> container, size_t segment)
+    : mContainer(std::move(container)), mSegment(segment) {}
 
 std::shared_ptr<MediaFileDescriptor> EssenceDescriptorSupport::GetVideoFile() const {
     const auto container = mContainer.lock();
-    return container && !container->mSegments.empty() ? container->mSegments.front()->GetVideoFileDescriptor()
-                                                      : nullptr;
+    return container && mSegment < container->mSegments.size()
+               ? container->mSegments[mSegment]->GetVideoFileDescriptor()
+               : nullptr;
 }
 
 bool EssenceDescriptorSupport::GetFrameInfo(int64_t frame, uint64_t& size, uint64_t& offset) {
@@ -58,6 +59,11 @@ std::u16string EssenceDescriptorSupport::GetFilePath() {
 uint32_t EssenceDescriptorSupport::GetEditUnitByteCount() {
     const auto file = GetVideoFile();
     return file ? file->mEditUnitByteCount.load() : 0;
+}
+
+bool EssenceDescriptorSupport::IsEssenceInOnePartition() {
+    const auto file = GetVideoFile();
+    return file && file->IsEssenceInOnePartition();
 }
 
 bool EssenceDescriptorSupport::GetArriPartitionObject(std::shared_ptr<ArriRawPictureEssenceDescriptor>& out) {

@@ -7,6 +7,9 @@
 #include "Module/Zarquin.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
+#include "zelcore/FileUtils.h"
+
+#include <algorithm>
 
 namespace Zarquin {
 
@@ -25,7 +28,7 @@ bool IsStoredIn(const Structural::GenericSoundEssenceDescriptor& sound, const st
 }
 
 /// What there is to describe of one container: its first sound track.
-int32_t DescribeTrack(const Structural::TimelineTrack& track, const Structural::GenericSoundEssenceDescriptor& sound,
+int32_t DescribeTrack(const TrackSpan& span, const Structural::GenericSoundEssenceDescriptor& sound,
                       AudioTrackEntry entry, TrackAudioInfo& info) {
     if (!SetSampleLayout(info, sound, SampleForm::littleEndian)) return host::kUnsupported;
     if (info.mNumChannels == 0)
@@ -33,10 +36,19 @@ int32_t DescribeTrack(const Structural::TimelineTrack& track, const Structural::
                                               "");
     if (!sound.sampleRate()) return host::kNoMetadata;
     SetEditRate(info, sound.sampleRate());
-    SetLength(info, GetDurationInEditUnits(track));
+    SetLength(info, span.length);
+    entry.mOrigin = CountSamplesBefore(info, span.origin);
     entry.mNumChannels = info.mNumChannels;
     info.mTracks.push_back(entry);
     return host::kNoError;
+}
+
+/// Such a file holds nothing but samples.
+int64_t CountStoredSamples(const std::u16string& path, const TrackAudioInfo& info) {
+    uint64_t size = 0;
+    const uint32_t frameSize = info.GetBytesPerSample() * info.mNumChannels;
+    if (frameSize == 0 || !zelcore::utility::FileUtils::GetFileSize(path, size)) return 0;
+    return std::max<int64_t>(static_cast<int64_t>(size / frameSize) - info.GetEarliestOrigin(), 0);
 }
 
 } // namespace
@@ -45,12 +57,17 @@ void Zarquin::AddExternalAudioSources(const std::shared_ptr<MediaSegment>& segme
     const auto videoFile = segment->GetVideoFileDescriptor();
     if (!videoFile) return;
     const auto paths = videoFile->mExternalAudioPaths.Get();
+    const auto known = segment->mAudioFiles.Get();
     for (const std::u16string& path : *paths) {
-        const auto source = std::make_shared<MediaFileDescriptorExternalSource>(path, segment->mStart);
+        const auto old =
+            std::ranges::find_if(*known, [&](const auto& file) { return file && file->mFilePath == path; });
+        const bool isNew = old == known->end();
+        const auto source = isNew ? std::make_shared<MediaFileDescriptorExternalSource>(path, segment->mStart) : *old;
         TrackAudioInfo info;
         if (!source->OpenFile(false) || GetExternalAudioSourceInfo(videoFile, path, info) != host::kNoError) continue;
+        if (info.mDurationInSamples < 0) info.mDurationInSamples = CountStoredSamples(path, info);
         source->SetTrackAudioInfo(info);
-        segment->AddAudioFile(source);
+        if (isNew) segment->AddAudioFile(source);
     }
 }
 
@@ -71,7 +88,8 @@ int32_t Zarquin::GetExternalAudioSourceInfo(const std::shared_ptr<MediaFileDescr
         if (!sound || !IsStoredIn(*sound, externalPath)) continue;
 
         TrackAudioInfo described;
-        const int32_t result = DescribeTrack(*track, *sound, {c, 0, kind}, described);
+        const int32_t result =
+            DescribeTrack(GetTrackSpan(*preface, *container, *track), *sound, {c, 0, kind}, described);
         if (result != host::kNoError) return result;
         SetFileFacts(described, metadata);
         info = described;

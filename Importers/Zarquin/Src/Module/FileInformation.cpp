@@ -33,6 +33,9 @@ bool IsBigEndian(uint32_t sampleType) {
 
 } // namespace
 
+/** A clip is described when it is opened, and again whenever the host likes, also while it plays. This is the one place
+ *  that brings all up to date which depends on the length of its files: first their metadata and readers, then the
+ * frame index and who shares it, the sound files, and last the decoder states. */
 class Zarquin::Description {
 public:
     Description(Zarquin& clip, host::FileAccessRecord& access, host::FileInformationRecord& record)
@@ -43,10 +46,14 @@ public:
     void PrepareAudioHandler();
 
 private:
+    void CatchUpWithFiles();
     void FindContent(const Structural::Preface& preface);
     int32_t DescribePictures();
     int32_t DescribeSound();
     int32_t DescribeSoundOf(const std::shared_ptr<MediaSegment>& segment);
+    /// Those in files of their own that the segment has from an earlier description.
+    void DescribeKnownCompanions(const MediaSegment& segment);
+    VideoTiming GetTiming(const MediaSegment& segment) const;
     void FillSoundFields();
     void SettleLength();
     void AddUpSegments();
@@ -63,7 +70,7 @@ private:
     bool mHasPicture = false, mHasSound = false;           ///< to be described
     VideoFormatInfo mFormat;
     WideStringPair mStartTimecode;
-    VideoTiming mTiming;
+    bool mHasGrown = false;                       ///< one of its files, since the last description
     std::shared_ptr<const TrackAudioInfo> mSound; ///< of the first sound file; empty for a silent clip
     std::string mSoundIdentity;                   ///< names the clip's sound in the host's cache
 };
@@ -83,13 +90,15 @@ int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformatio
 int32_t Zarquin::Description::Run() {
     int32_t result = host::kCannotOpenFile;
     try {
-        const auto preface = mVideoFile ? mVideoFile->GetPreface() : nullptr;
+        CatchUpWithFiles();
+        const auto preface = mVideoFile && mVideoFile->OpenFile(false) ? mVideoFile->GetPreface() : nullptr;
         if (!preface) return host::kCannotOpenFile;
         FindContent(*preface);
         if (mHasPicture)
             if (const int32_t failure = DescribePictures(); failure != host::kNoError) return failure;
         result = DescribeSound();
         SettleLength();
+        mClip.UpdateDecoderStates();
     } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
         ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during OnGetInfo8(): " << exception.what());
         result = host::kCannotOpenFile;
@@ -97,6 +106,41 @@ int32_t Zarquin::Description::Run() {
     FillCapabilities(mRecord, mFormat.mCodec);
     mRecord.isGrowing = result == host::kNoError && mRecord.hasVideo && mVideoFile->IsGrowing();
     return result;
+}
+
+void Zarquin::Description::CatchUpWithFiles() {
+    for (const auto& segment : Segments()) {
+        const auto videoFile = segment->GetVideoFileDescriptor();
+        if (!videoFile || !videoFile->OpenFile(false)) continue;
+        videoFile->CheckGrowingFileCompletion();
+        mHasGrown |= videoFile->CatchUp();
+        const auto soundFiles = segment->mAudioFiles.Get();
+        for (const auto& file : *soundFiles) mHasGrown |= file && file->CatchUp();
+    }
+}
+
+Zarquin::VideoTiming Zarquin::Description::GetTiming(const MediaSegment& segment) const {
+    if (!mRecord.hasVideo) return {};
+    const auto format = segment.GetVideoFileDescriptor()->mVideoFormat.Get();
+    const bool isFirst = &segment == Segments().front().get();
+    return {format->mFrameRateNum,
+            format->mFrameRateDen,
+            format->mDuration,
+            format->mOPKind,
+            isFirst ? format->mLeadingFrames : 0,
+            Segments().size() > 1};
+}
+
+void Zarquin::Description::DescribeKnownCompanions(const MediaSegment& segment) {
+    const auto videoFile = segment.GetVideoFileDescriptor();
+    const auto files = segment.mAudioFiles.Get();
+    for (const auto& file : *files) {
+        TrackAudioInfo sound;
+        const int32_t result =
+            mClip.GetAudioSourceInfo(file, mClip.mEssenceDescriptor, sound, nullptr, GetTiming(segment), videoFile);
+        if (result == host::kNoError && sound.mNumChannels == file->mTrackAudioInfo->mNumChannels)
+            file->SetTrackAudioInfo(sound);
+    }
 }
 
 void Zarquin::Description::FindContent(const Structural::Preface& preface) {
@@ -116,17 +160,19 @@ void Zarquin::Description::FindContent(const Structural::Preface& preface) {
 
 int32_t Zarquin::Description::DescribePictures() {
     ZEL_TRACE("Zarquin", 6, "Open video files: " << Segments().size());
-    for (const auto& segment : Segments()) {
+    for (size_t i = 0; i < Segments().size(); ++i) {
+        const auto& segment = Segments()[i];
         const auto file = segment->GetVideoFileDescriptor();
-        const int32_t result = mClip.GetVideoSourceInfo(file, mRecord, mFormat, mStartTimecode);
+        const int32_t result = mClip.GetVideoSourceInfo(i, mRecord, mFormat, mStartTimecode);
         if (result != host::kNoError) return result;
 
         file->SetVideoFormatInfo(mFormat);
         file->SetStartTimecode(mStartTimecode);
-        mTiming = {mRecord.frameRateNum, mRecord.frameRateDen, mFormat.mDuration, mFormat.mOPKind};
         if (!mFormat.mClipName.empty()) mRecord.clipName.Set(mFormat.mClipName);
 
-        if (!mHasSound || !file->mExternalAudioPaths->empty()) mClip.FindCompanionAudioFiles(segment, mTiming, mRecord);
+        if (!mHasSound && mHasGrown) DescribeKnownCompanions(*segment);
+        if (!mHasSound || !file->mExternalAudioPaths->empty())
+            mClip.FindCompanionAudioFiles(segment, GetTiming(*segment), mRecord);
         // The host asks for each stream of such a clip by itself.
         if (!file->mExternalAudioPaths->empty()) (mRecord.streamIndex == 0 ? mHasSound : mHasPicture) = false;
     }
@@ -150,24 +196,23 @@ int32_t Zarquin::Description::DescribeSound() {
 int32_t Zarquin::Description::DescribeSoundOf(const std::shared_ptr<MediaSegment>& segment) {
     const auto videoFile = segment->GetVideoFileDescriptor();
     auto file = segment->GetFileDescriptor(0);
-    const bool isInVideoFile = mHasPicture && file == videoFile;
-    if (isInVideoFile) {
-        // Pictures and sound are read at the same time, each from its own position in the file.
-        file = std::make_shared<MediaFileDescriptor>(file->mFilePath, segment->mStart);
-        file->ShareIndexTable(*videoFile);
-    }
+    // Pictures and sound are read at the same time, each from its own position in the file.
+    const bool isNew = mHasPicture && file == videoFile;
+    if (isNew) file = std::make_shared<MediaFileDescriptor>(file->mFilePath, segment->mStart);
+    if (mHasPicture && file->mFilePath == videoFile->mFilePath) file->ShareIndexTable(*videoFile);
     if (!mHasPicture && mFormat.mOPKind == kOpAtom && mRecord.privateData) {
-        mClip.FindCompanionAudioFiles(segment, mTiming, mRecord);
+        if (mHasGrown) DescribeKnownCompanions(*segment);
+        mClip.FindCompanionAudioFiles(segment, GetTiming(*segment), mRecord);
         return host::kNoError;
     }
     TrackAudioInfo sound;
-    const int32_t result =
-        mClip.GetAudioSourceInfo(file, mClip.mContainer->mEssenceDescriptor.Get(), sound,
-                                 mHasPicture ? nullptr : &mStartTimecode, mTiming, mHasPicture ? videoFile : nullptr);
+    const int32_t result = mClip.GetAudioSourceInfo(file, mClip.mContainer->mEssenceDescriptor.Get(), sound,
+                                                    mHasPicture ? nullptr : &mStartTimecode, GetTiming(*segment),
+                                                    mHasPicture ? videoFile : nullptr);
     if (!mHasPicture) file->SetStartTimecode(mStartTimecode);
     if (result == host::kNoError && sound.mDurationInSamples != 0) {
         file->SetTrackAudioInfo(sound);
-        if (isInVideoFile) segment->AddAudioFile(file);
+        if (isNew) segment->AddAudioFile(file);
     }
     return result;
 }
@@ -217,7 +262,7 @@ void Zarquin::Description::SettleLength() {
     if (mRecord.hasVideo && !mRecord.hasAudio && mVideoFile->mVideoFormat->mDuration == 1)
         mRecord.video.isSingleFrame = 1;
     mClip.ReportFileCount();
-    if (Segments().size() > 1) AddUpSegments();
+    if (Segments().size() > 1) return AddUpSegments();
     if (mRecord.videoDuration >= 0 && mVideoFile->HasFooter()) return;
 
     const int64_t frames = FindTrueLength();
@@ -241,14 +286,17 @@ int64_t Zarquin::Description::FindTrueLength() {
         const int64_t indexed = mVideoFile->GetIndexTable()->GetDuration() - essence->mTrackOrigin;
         return indexed < 1 && mVideoFile->IsGrowing() ? 1 : indexed;
     }
+    const int64_t origin = essence ? essence->mTrackOrigin : 0;
     if (frames < 0 && mVideoFile->HasFooter()) {
         int64_t counted = 0;
-        return mVideoFile->GetDuration(counted) == host::kNoError ? counted : frames;
+        return mVideoFile->GetDuration(counted) == host::kNoError ? std::max<int64_t>(counted - origin, 0) : frames;
     }
     const bool canEstimate = IsArriRaw() || !mRecord.hasVideo || mFormat.mBitRate != 0;
     if (!mVideoFile->mExternalAudioPaths->empty() || !canEstimate) return frames;
-    const int64_t estimated = mClip.EstimateFrameCount(mFormat);
-    return estimated <= 0 || frames <= 0 ? estimated : std::min(frames, estimated);
+    const int64_t stored = mClip.EstimateFrameCount(mFormat);
+    if (stored <= 0) return stored;
+    const int64_t estimated = std::max<int64_t>(stored - origin, 1);
+    return frames <= 0 ? estimated : std::min(frames, estimated);
 }
 
 void Zarquin::Description::FitSoundTo(int64_t frames) {

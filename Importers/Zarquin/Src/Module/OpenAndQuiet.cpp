@@ -63,6 +63,7 @@ int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) 
 
 void Zarquin::ForgetClip() {
     mDecoderState.reset();
+    mDecoderStatesInUse.clear();
     mEssenceDescriptor.reset();
     mWrapperDescription.clear();
     mContainer = std::make_shared<ParentMediaContainer>();

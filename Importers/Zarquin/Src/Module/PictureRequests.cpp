@@ -42,7 +42,9 @@ zelcore::utility::Guid Zarquin::MakeFrameIdentifier(const host::SourceVideoRecor
 
 int64_t Zarquin::GetFrameForTime(int64_t ticks, const DecoderStateMXF& state) {
     const auto essence = state.GetEssenceDescriptor();
-    const int64_t last = state.GetDurationInFrames() - 1 + (essence ? essence->mTrackOrigin : 0);
+    // Compressed frames of groups are asked for by their stored position.
+    const int64_t last =
+        state.GetDurationInFrames() - 1 + (essence && essence->IsLongGop() ? essence->mTrackOrigin : 0);
     return std::min(ticks / std::max<int64_t>(state.GetTicksPerFrame(), 1), last);
 }
 

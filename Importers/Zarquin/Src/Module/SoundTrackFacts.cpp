@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 
 namespace Zarquin {
 
@@ -27,6 +28,29 @@ uint32_t GetSampleRate(const MSDK::Pro::Types::Rational* rate) {
     const float hertz = static_cast<float>(rate->numerator()) / static_cast<float>(rate->denominator());
     constexpr float kHighest = 1 << 30;
     return hertz > 0 && hertz < kHighest ? static_cast<uint32_t>(hertz + 0.5) : 0;
+}
+
+/// How much of a track the clip plays, in the edit units of that track; none when the material package does not tell.
+std::optional<int64_t> FindPlayedLength(const Structural::Preface& preface,
+                                        const Structural::EssenceContainerData& container,
+                                        const Structural::TimelineTrack& track) {
+    const auto* material = MXFUtils::FindMaterialPackage(&preface);
+    const std::u16string package = GetLinkedPackageName(&container);
+    for (uint32_t i = 0; material && track.trackID() && track.editRate() && i < material->tracksCount(); ++i) {
+        const auto* player = dynamic_cast<const Structural::TimelineTrack*>(material->track(i));
+        const auto* sequence = player && player->editRate() ? player->sequence() : nullptr;
+        const auto* clip =
+            sequence ? dynamic_cast<const Structural::SourceClip*>(sequence->structuralComponent(0)) : nullptr;
+        if (!clip || !clip->sourcePackageID() || !clip->sourceTrackID() || !clip->duration() ||
+            clip->duration()->value() <= 0)
+            continue;
+        if (clip->sourcePackageID()->toString() != package ||
+            clip->sourceTrackID()->value() != track.trackID()->value())
+            continue;
+        return ScaleLength(clip->duration()->value(), track.editRate()->numerator(), player->editRate()->denominator(),
+                           int64_t{track.editRate()->denominator()} * player->editRate()->numerator());
+    }
+    return std::nullopt;
 }
 
 } // namespace
@@ -61,9 +85,31 @@ void SetLength(TrackAudioInfo& info, int64_t editUnits) {
     info.mSamplesPerEditUnit = ScaleLength(info.mEditRateDen, info.mSampleRate, 1, info.mEditRateNum);
 }
 
-int64_t GetDurationInEditUnits(const Structural::TimelineTrack& track) {
+TrackSpan GetTrackSpan(const Structural::Preface& preface, const Structural::EssenceContainerData& container,
+                       const Structural::TimelineTrack& track) {
     const auto* sequence = track.sequence();
-    return sequence && sequence->duration() ? sequence->duration()->value() : 0;
+    const int64_t origin = GetOrigin(track),
+                  duration = sequence && sequence->duration() ? sequence->duration()->value() : 0;
+    if (origin == 0 || duration < 0) return {origin, duration};
+    // Writers differ in whether the duration of a track counts what lies before its origin.
+    return {origin,
+            std::clamp<int64_t>(FindPlayedLength(preface, container, track).value_or(duration - origin), 0, duration)};
+}
+
+int64_t CountSamplesBefore(const TrackAudioInfo& info, int64_t editUnit) {
+    constexpr int64_t kLength = TrackAudioInfo::kCadenceLength, kMost = int64_t{1} << 56;
+    int64_t samples = 0;
+    if (std::ssize(info.mCadence) > kLength && info.mCadence[kLength] != 0)
+        samples = std::min(ScaleLength(editUnit / kLength, info.mCadence[kLength], 1, 1), kMost) +
+                  info.mCadence[editUnit % kLength];
+    else if (info.mSamplesPerEditUnit > 1)
+        samples = ScaleLength(editUnit, info.mSamplesPerEditUnit, 1, 1);
+    else // to the nearest sample
+        samples = (std::min(ScaleLength(editUnit, 2 * int64_t{info.mSampleRate}, info.mEditRateDen, info.mEditRateNum),
+                            kMost) +
+                   1) /
+                  2;
+    return std::min(samples, kMost); // damaged files give any numbers, and positions are added to this one
 }
 
 void SetFileFacts(TrackAudioInfo& info, const std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>& metadata) {

@@ -121,19 +121,24 @@ int32_t Zarquin::OnGetSourceVideo(host::SourceVideoRecord& record) {
     if (!record.formats || !record.frame) return host::kFailed;
     const PlaybackState state = WakePlayback();
     const int64_t wantedFrame = record.time / state.mTicksPerFrame;
-    const int64_t frame = ClampToClip(wantedFrame, *state.mContainer);
-    const auto segment = state.mContainer->GetSegmentForPosition(frame);
-    const auto file = segment ? segment->GetVideoFileDescriptor() : nullptr;
     const auto& essence = state.mEssenceDescriptor;
-    if (!essence || !file || !file->OpenFile(false)) return host::kFailed;
+    if (!essence) return host::kFailed;
+    const auto [width, height, pixelFormat] = *record.formats;
+    const bool isHandedThrough = IsHandedThrough(pixelFormat);
+    // Compressed frames of groups are asked for by their stored position.
+    const bool isStored = isHandedThrough && essence->IsLongGop();
+    const int64_t hidden = isStored ? essence->mTrackOrigin : 0;
+    const int64_t frame = ClampToClip(wantedFrame - hidden, *state.mContainer) + hidden;
+    const auto segment =
+        isStored ? state.mContainer->GetSegmentForPosition(frame) : state.mContainer->GetSegmentForFrame(frame);
+    const auto file = segment ? segment->GetVideoFileDescriptor() : nullptr;
+    if (!file || !file->OpenFile(false)) return host::kFailed;
     const auto clip = file->mVideoFormat.Get();
     if (clip->mDuration <= 0) return host::kFailed;
 
-    const auto [width, height, pixelFormat] = *record.formats;
     if (clip->mCodec == "????"_codec && !(essence->mStreamFlags & EssenceDescriptor::kPassedThrough))
         return Deliver(MakePlaceholder(wantedFrame, *record.formats, *clip), record);
 
-    const bool isHandedThrough = IsHandedThrough(pixelFormat);
     if (state.mDecoderState &&
         PrepareHardwareDecode(record, *state.mDecoderState, "Zarquin::Zarquin::OnGetSourceVideo", "Zarquin"))
         return DoHWDecode(record, state, frame);

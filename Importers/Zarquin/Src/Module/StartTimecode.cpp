@@ -3,6 +3,7 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/WideStringPair.h"
 #include "MetadataLookups.h"
+#include "Module/SoundTrackFacts.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelmediatypes/Time.h"
@@ -47,6 +48,25 @@ bool SetRate(WideStringPair& record, const Rational& rate) {
     return true;
 }
 
+/** A track of a source package begins with what is stored before its origin, and so does the time that it tells.
+ *  Answers the origin of the track that has a component which passes the test. */
+template <class Test>
+int64_t FindSourceOrigin(const std::shared_ptr<PartitionMetadata>& metadata, Test isWanted) {
+    const auto* preface = Structural::findPreface(metadata);
+    const auto* storage = preface ? preface->contentStorage() : nullptr;
+    for (uint32_t p = 0; storage && p < storage->packagesCount(); ++p) {
+        const auto* package = dynamic_cast<const Structural::SourcePackage*>(storage->package(p));
+        for (uint32_t t = 0; package && t < package->tracksCount(); ++t) {
+            const auto* sequence = package->track(t) ? package->track(t)->sequence() : nullptr;
+            if (sequence && isWanted(sequence->structuralComponent(0))) return GetOrigin(*package->track(t));
+        }
+    }
+    return 0;
+}
+
+/// Stands still at the end of the numbers, which damaged files reach.
+void MoveOn(Start& start, int64_t frames) { start.frame = std::min(start.frame, INT64_MAX - frames) + frames; }
+
 void FindStart(const std::shared_ptr<PartitionMetadata>& metadata, WideStringPair& record, Start& start) {
     const Rational kMissing(0, 0);
     start.base = RoundUp(record);
@@ -56,7 +76,9 @@ void FindStart(const std::shared_ptr<PartitionMetadata>& metadata, WideStringPai
     if (component && component->startTimecode() && component->dropFrame() && component->roundedTimecodeBase()) {
         start = {true, *component->startTimecode(), *component->roundedTimecodeBase(), *component->dropFrame()};
         SetRate(record, rate);
-        if (start.frame != 0) return;
+        const bool isSet = start.frame != 0;
+        MoveOn(start, FindSourceOrigin(metadata, [&](const auto* each) { return each == component; }));
+        if (isSet) return;
     }
     // Some writers leave the timecode at 0 and say in the picture's track where on the tape the clip starts.
     rate = kMissing;
@@ -64,6 +86,10 @@ void FindStart(const std::shared_ptr<PartitionMetadata>& metadata, WideStringPai
     if (!position || *position == 0) return;
     start.isFound = true;
     start.frame = *position;
+    MoveOn(start, FindSourceOrigin(metadata, [&](const auto* each) {
+               const auto* clip = dynamic_cast<const Structural::SourceClip*>(each);
+               return clip && clip->startPosition() == position;
+           }));
     if (SetRate(record, rate)) start.base = RoundUp(record);
 }
 
@@ -76,10 +102,12 @@ int32_t ChooseDisplay(const Start& start, const WideStringPair& rate) {
 }
 
 /// Beyond the host's clock it stands still.
-zelmediatypes::TickTime GetTime(int64_t frame, const WideStringPair& rate) {
+zelmediatypes::TickTime GetTime(int64_t frame, const WideStringPair& rate, const zelmediatypes::TimeDisplay& display) {
     constexpr double kLimit = 0x1p62;
     const double frameRate = static_cast<double>(rate.mTimecodeRateNum) / rate.mTimecodeRateDen;
-    const double ticksPerFrame = frameRate == 0 ? kLimit : zelmediatypes::kTicksPerSecond / frameRate;
+    double ticksPerFrame = frameRate == 0 ? kLimit : zelmediatypes::kTicksPerSecond / frameRate;
+    // A timecode counts frames, also where the host has no display that runs at 1000/1001 of the rate.
+    if (RoundUp(rate) == display.GetNominalFrameRate()) ticksPerFrame = static_cast<double>(display.GetTicksPerFrame());
     if (std::abs(static_cast<double>(frame) * ticksPerFrame) >= kLimit)
         return {static_cast<int64_t>(frame < 0 ? -kLimit : kLimit)};
     return zelmediatypes::TickTime::FromFrame(frame, {static_cast<int64_t>(ticksPerFrame)});
@@ -88,15 +116,21 @@ zelmediatypes::TickTime GetTime(int64_t frame, const WideStringPair& rate) {
 } // namespace
 
 bool GetStartTimecode(WideStringPair& startTimecode, const std::shared_ptr<PartitionMetadata>& metadata,
-                      uint32_t rateNumerator, int32_t rateDenominator) {
+                      uint32_t rateNumerator, int32_t rateDenominator, int64_t leadingFrames) {
     if (rateDenominator <= 0) return false;
     startTimecode = {{}, {}, rateNumerator, rateDenominator};
     Start start;
     try {
         FindStart(metadata, startTimecode, start);
-        if (start.isFound)
+        if (start.isFound) {
+            // The timecode may count at another rate than the pictures.
+            MoveOn(start, std::max<int64_t>(ScaleLength(leadingFrames, rateDenominator, startTimecode.mTimecodeRateNum,
+                                                        int64_t{rateNumerator} * startTimecode.mTimecodeRateDen),
+                                            0));
+            const zelmediatypes::TimeDisplay display(ChooseDisplay(start, startTimecode));
             startTimecode.mTimecode =
-                zelmediatypes::TimeToTimecode(GetTime(start.frame, startTimecode), ChooseDisplay(start, startTimecode));
+                zelmediatypes::TimeToTimecode(GetTime(start.frame, startTimecode, display), display);
+        }
         GetSourceTapeName(metadata, startTimecode.mTapeName);
     } catch (const MSDK::Pro::Exceptions::BaseException&) {
         // Of damaged metadata counts what was found so far.

@@ -5,6 +5,7 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
+#include "Module/EssenceDescriptorSupport.h"
 #include "Module/StartTimecode.h"
 #include "Module/UsageReporting.h"
 #include "Module/Zarquin.h"
@@ -69,11 +70,12 @@ void CopyPicture(const EssenceDescriptor& essence, const host::VideoInformationR
     format.mAvcBitstreamType = essence.mAvcBitstreamType;
     format.mAvcBitrateClass = essence.mAvcBitrateClass;
     format.mRawFrameIndex = essence.mRawFrameIndex;
-    format.mLongGOP = essence.mStreamFlags & EssenceDescriptor::kLongGop;
+    format.mLongGOP = essence.IsLongGop();
 }
 
-/// Makes the index that the pictures need, and answers how many of them it shows of those that the metadata promise.
-int64_t IndexFrames(MediaFileDescriptor& file, uint32_t bodySID, EssenceDescriptor& essence) {
+/** Makes the index that the pictures need, and answers how many of them it shows of those that the metadata promise.
+ *  Only the first piece of a clip has no pictures before it that its first ones could refer to. */
+int64_t IndexFrames(MediaFileDescriptor& file, uint32_t bodySID, EssenceDescriptor& essence, bool isFirstPiece) {
     constexpr int64_t kLeadingBFrames = 2;
     try {
         file.BeginGrowingFileMonitoring();
@@ -83,8 +85,8 @@ int64_t IndexFrames(MediaFileDescriptor& file, uint32_t bodySID, EssenceDescript
     int64_t duration = essence.mDuration;
     file.InitializeIndexTable(bodySID, IsLong(duration, essence.mEditRate) || file.IsGrowing());
     const auto index = file.GetIndexTable();
-    if (essence.mTrackOrigin == 0 && index->HasLeadingBFrames()) {
-        essence.mTrackOrigin = kLeadingBFrames;
+    if (isFirstPiece && essence.mTrackOrigin == 0 && index->HasLeadingBFrames()) {
+        essence.mTrackOrigin = essence.mLeadingFrames = kLeadingBFrames;
         if (duration != 0) duration -= kLeadingBFrames;
     }
     const int64_t indexed = index->GetDuration() - essence.mTrackOrigin;
@@ -99,16 +101,17 @@ void MeasureEditUnits(MediaFileDescriptor& file, uint32_t bodySID, VideoFormatIn
 
 } // namespace
 
-int32_t Zarquin::GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& file,
-                                    host::FileInformationRecord& record, VideoFormatInfo& format,
+int32_t Zarquin::GetVideoSourceInfo(size_t segment, host::FileInformationRecord& record, VideoFormatInfo& format,
                                     WideStringPair& startTimecode) {
+    const auto file = mContainer->mSegments[segment]->GetVideoFileDescriptor();
+    const bool isFirst = segment == 0;
     if (!file || !file->OpenFile(false)) return host::kCannotOpenFile;
-    if (file == GetFirstVideoFile()) record.path.Set(file->mFilePath);
-    file->CheckGrowingFileCompletion();
+    if (isFirst) record.path.Set(file->mFilePath);
+    const auto support = isFirst ? mSupport : std::make_shared<EssenceDescriptorSupport>(mContainer, segment);
     uint32_t bodySID = 0;
     const auto metadata = file->GetPartitionMetadata();
     const auto essence =
-        FindEssenceDescriptor(CreateEssenceDescriptorPrototypes(mStdParms), metadata, record.video, bodySID, mSupport);
+        FindEssenceDescriptor(CreateEssenceDescriptorPrototypes(mStdParms), metadata, record.video, bodySID, support);
     if (!essence) return host::kUnknownCodec;
 
     SettleAlpha(record.video, essence->mPixelFormat);
@@ -125,11 +128,14 @@ int32_t Zarquin::GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& 
     if (record.dropGrowingStatus) file->ResetMediaFileStatus();
     int64_t duration = essence->mDuration;
     if (format.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kProxy)) {
-        duration = IndexFrames(*file, bodySID, *essence);
+        duration = IndexFrames(*file, bodySID, *essence, isFirst);
     } else if (essence->mStreamFlags & EssenceDescriptor::kAvcIntra && file->HasFooter()) {
         MeasureEditUnits(*file, bodySID, format);
     }
-    SetEssenceDescriptor(essence);
+    if (isFirst) SetEssenceDescriptor(essence);
+    format.mLeadingFrames = mEssenceDescriptor->mLeadingFrames;
+    if (!isFirst)
+        format.mFurtherOrigin = essence->mTrackOrigin + format.mLeadingFrames - mEssenceDescriptor->mTrackOrigin;
     if (const auto index = file->GetIndexTable(); index && index->IsSpeculativeIndex()) return host::kCannotOpenFile;
 
     format.mDuration = duration;
@@ -142,7 +148,7 @@ int32_t Zarquin::GetVideoSourceInfo(const std::shared_ptr<MediaFileDescriptor>& 
         format.mClipName = essence->mP2ClipName;
     else if (IsCanonXFCardPath(file->mFilePath))
         format.mClipName = GetCanonXFClipName(file->mFilePath);
-    GetStartTimecode(startTimecode, metadata, format.mFrameRateNum, format.mFrameRateDen);
+    GetStartTimecode(startTimecode, metadata, format.mFrameRateNum, format.mFrameRateDen, essence->mLeadingFrames);
 
     const host::BasicSuite* basicSuite = GetSuiteProvider(*mStdParms);
     if (!essence->mChromaSubsampling.empty()) ReportUsageKey(basicSuite, essence->mChromaSubsampling, file->mFilePath);

@@ -37,21 +37,28 @@ bool ANCPacketReader::Initialize(const MediaFileDescriptor& file, uint32_t essen
     if (!timeline || !timeline->trackNumber() || !timeline->editRate()) return false;
     mDuration = file.mVideoFormat->mDuration;
     mEditRate = *timeline->editRate();
+    BeginAtOrigin(*track, file);
+    // Behind the last picture that is shown the file may hold others that it refers to.
+    const auto format = file.mVideoFormat.Get();
+    const bool countsPictures = int64_t{mEditRate.numerator()} * format->mFrameRateDen ==
+                                int64_t{format->mFrameRateNum} * mEditRate.denominator();
+    const int64_t count = countsPictures && mDuration > 0 ? mDuration : -1;
     // The element reader keeps what it needs of it.
     MediaFileDescriptor ownFile(file.mFilePath, file.mStartPosition);
     if (!ownFile.OpenFile(true)) return false;
     if (file.IsGrowing()) ownFile.BeginGrowingFileMonitoring();
     if (const auto storage = ownFile.GetContentStorageReader(essenceContainerIndex))
-        mElementReader =
-            storage->elementReader(GetTrackName(*timeline), 0, -1, MSDK::Pro::Templates::Rational<int32_t>(mEditRate));
+        mElementReader = storage->elementReader(GetTrackName(*timeline), static_cast<int64_t>(mOrigin), count,
+                                                MSDK::Pro::Templates::Rational<int32_t>(mEditRate));
     return mElementReader != nullptr;
 }
 
 bool ANCPacketReader::ReadNextPacket(ElementEditUnit& record, int64_t editUnit) {
     const bool isSought = editUnit >= 0;
-    if (isSought) mElementReader->seek(editUnit);
+    if (isSought) mElementReader->seek(mOrigin + editUnit);
     for (int failures = 0; failures < 2;) try {
             mElementReader->nextEditUnit(0, record);
+            if (record.packet) record.editUnitFromStart -= mOrigin;
             return record.packet != nullptr;
         } catch (const KeyNotFound&) {
             // The reader has passed over an edit unit without data. There may be many.

@@ -6,6 +6,8 @@
 #include "mxf/Exceptions.h"
 #include "zelcore/Trace.h"
 
+#include <algorithm>
+
 namespace Zarquin {
 
 using MSDK::Pro::KLV::Packet;
@@ -28,7 +30,7 @@ CustomClipWrappedElementReader::CustomClipWrappedElementReader(std::shared_ptr<C
 void CustomClipWrappedElementReader::Measure(Partition& partition) {
     auto packet = FindInBody(partition, IsPictureElementKey);
     if (!packet) return;
-    mPartition = &partition;
+    mPartitions.push_back(&partition);
     const uint64_t firstLength = packet->length();
     do {
         if (IsSoundElement(packet.get())) {
@@ -45,24 +47,56 @@ void CustomClipWrappedElementReader::Measure(Partition& partition) {
     if (mFirstEditUnitIsLarger) mEditUnitSize -= kParameterSetBytes;
 }
 
+bool CustomClipWrappedElementReader::FindPartitionsUpTo(uint64_t streamOffset) {
+    const size_t known = mPartitions.size();
+    const uint32_t bodySID = mPartitions.front()->pack().bodySID();
+    for (Partition* next = mPartitions.back(); (next = mReader->nextPartition(*next, bodySID));) {
+        const uint64_t start = next->pack().bodyOffset();
+        if (start > streamOffset) break;
+        if (start > mPartitions.back()->pack().bodyOffset()) mPartitions.push_back(next);
+    }
+    return mPartitions.size() > known;
+}
+
+std::unique_ptr<Packet> CustomClipWrappedElementReader::ReadAt(uint64_t streamOffset, Read read) {
+    if (mPartitions.empty()) return nullptr;
+    const auto readKnown = [&] {
+        const auto behind =
+            std::partition_point(mPartitions.begin() + 1, mPartitions.end(),
+                                 [&](const Partition* each) { return each->pack().bodyOffset() <= streamOffset; });
+        Partition& holder = **std::prev(behind);
+        holder.gotoBodyRelativePosition(streamOffset);
+        return read(holder);
+    };
+    // Such a file has no list of its partitions. They are searched only when a packet is not where it would be without.
+    try {
+        if (auto packet = readKnown()) return packet;
+    } catch (const MSDK::Pro::Exceptions::InvalidFormat&) {
+        if (!FindPartitionsUpTo(streamOffset)) throw;
+        return readKnown();
+    }
+    return FindPartitionsUpTo(streamOffset) ? readKnown() : nullptr;
+}
+
 void CustomClipWrappedVideoElementReader::nextEditUnit(uint64_t, ElementEditUnit& out) {
     out.reset();
-    if (!mPartition) return;
     const uint64_t parameterSets = mFirstEditUnitIsLarger && mNextEditUnit > 0 ? kParameterSetBytes : 0;
-    mPartition->gotoBodyRelativePosition(GetBytesBefore(mNextEditUnit++, mEditUnitSize) + parameterSets);
-    out.packet = FindInBody(*mPartition, IsPictureElementKey);
+    out.packet = ReadAt(GetBytesBefore(mNextEditUnit++, mEditUnitSize) + parameterSets,
+                        [](Partition& partition) { return FindInBody(partition, IsPictureElementKey); });
 }
 
 void CustomClipWrappedAudioElementReader::nextEditUnit(uint64_t, ElementEditUnit& out) {
     out.reset();
     const uint64_t editUnit = mNextEditUnit++;
-    if (!mPartition || mTrack >= mSoundElements) return;
+    if (mTrack >= mSoundElements) return;
     try {
-        mPartition->gotoBodyRelativePosition(mTrack * mSoundStride + GetBytesBefore(editUnit, mEditUnitSize) +
-                                             mSoundOffset);
-        out.packet = mPartition->nextBodyKLV();
-        // Behind the last edit unit, or where a file does not keep to its layout, something else stands there.
-        if (!IsSoundElement(out.packet.get())) out.packet.reset();
+        out.packet = ReadAt(mTrack * mSoundStride + GetBytesBefore(editUnit, mEditUnitSize) + mSoundOffset,
+                            [](Partition& partition) {
+                                // Behind the last edit unit, or where a file does not keep to its layout, something
+                                // else stands there.
+                                auto packet = partition.nextBodyKLV();
+                                return IsSoundElement(packet.get()) ? std::move(packet) : nullptr;
+                            });
     } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
         ZEL_TRACE("Zarquin", 1,
                   "exception thrown during CustomClipWrappedAudioElementReader::nextEditUnit() for storage frame  "

@@ -96,6 +96,7 @@ bool DolbyMetadataReader::Initialize(MediaFileDescriptor& file) {
     const auto picture = file.GetPictureTrack();
     const auto reader = file.GetReader();
     if (!track || !picture || !picture->editRate() || !reader) return false;
+    BeginAtOrigin(*track, file);
     MXFIO::ContentStorageReader storage(reader, *container, true, true,
                                         std::make_shared<DolbyProfile>(reader, *preface));
     mElementReader =

@@ -19,7 +19,7 @@ void CustomIndexBasedAudioElementReader::nextEditUnit(uint64_t, ElementEditUnit&
         return;
     }
     out.reset();
-    const auto editUnit = static_cast<int64_t>(mEditUnitOffset + mNextEditUnit++);
+    const auto editUnit = static_cast<int64_t>(mNextEditUnit++);
     out.packet = mIndexTable->GetAudioPacket(mReader, editUnit, mTrack);
 }
 

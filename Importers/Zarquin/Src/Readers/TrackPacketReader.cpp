@@ -1,13 +1,19 @@
 #include "Readers/TrackPacketReader.h"
 
+#include "FileModel/MXFSupport.h"
+#include "FileModel/MediaFileDescriptor.h"
 #include "mxf/Exceptions.h"
 
 namespace Zarquin {
 
+void TrackPacketReader::BeginAtOrigin(const Structural::Track& track, const MediaFileDescriptor& file) {
+    mOrigin = GetOrigin(track) + file.mVideoFormat->mLeadingFrames;
+}
+
 std::unique_ptr<MSDK::Pro::KLV::Packet>& TrackPacketReader::ReadPacket(std::unique_ptr<MSDK::Pro::KLV::Packet>& packet,
                                                                        uint64_t editUnit) {
     packet.reset();
-    if (!mElementReader || !mElementReader->seek(editUnit)) return packet;
+    if (!mElementReader || !mElementReader->seek(mOrigin + editUnit)) return packet;
     MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit record;
     try {
         mElementReader->nextEditUnit(0, record);

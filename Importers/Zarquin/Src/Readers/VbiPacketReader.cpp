@@ -24,6 +24,7 @@ bool VBIPacketReader::Initialize(MediaFileDescriptor& file) {
     const auto reader = file.GetReader();
     if (!track || !picture || !picture->editRate() || !reader) return false;
     if (!dynamic_cast<const Structural::VBIDataDescriptor*>(FindDataDescriptor(container))) return false;
+    BeginAtOrigin(*track, file);
     mElementReader = ContentStorageReader(reader, *container, true, true, nullptr)
                          .elementReader(GetTrackName(*track), 0, -1, Rate(*picture->editRate()));
     return mElementReader != nullptr;

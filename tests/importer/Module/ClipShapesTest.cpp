@@ -1,0 +1,258 @@
+#include "host/FrameCache.h"
+#include "importer/support/Footage.h"
+#include "importer/support/SoundFiles.h"
+#include "support/TemporaryFolder.h"
+#include "zelcore/ResultCodes.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+// Clips in the shapes that other writers than ffmpeg give them, from the file to what the host gets.
+
+using namespace mxf_testing;
+using namespace test_support;
+
+namespace {
+
+constexpr auto kNameOfCase = [](const auto& info) { return std::string(info.param.name); };
+
+/// At 29.97: 0, 1602, 3203, 4805, 6406, 8008.
+int64_t GetFirstSample(int64_t frame, const Types::Rational& rate) {
+    return (2 * frame * 48000 * rate.denominator() + rate.numerator()) / (2 * rate.numerator());
+}
+
+Bytes MakeCaption(int64_t editUnit) {
+    return AncValue({{.words = Bytes{0x61, 0x01, static_cast<uint8_t>(editUnit)} + Bytes(20)}});
+}
+
+/// Both the scan and the packets of each frame begin at an edit unit and end with the pictures.
+void ExpectCaptions(const HostedClip& clip, int64_t first) {
+    const int64_t frames = clip.information->videoDuration;
+    host::CaptionScanRecord scan{};
+    ASSERT_EQ(clip.Ask(61, scan), host::kNoError);
+    uint8_t bytes[100];
+    host::CaptionPacketRecord packet{};
+    packet.instance = clip.instance;
+    packet.reader = scan.reader;
+    packet.buffer = bytes;
+    int64_t count = 0;
+    for (; packet.size = sizeof(bytes), clip.importer.Call(62, nullptr, &packet) == host::kNoError; ++count) {
+        EXPECT_EQ(int64_t{packet.position}, count);
+        EXPECT_EQ(bytes[2], first + count);
+    }
+    EXPECT_EQ(count, frames);
+    clip.importer.Call(63, nullptr, &scan);
+
+    host::FrameCache::Instance().PurgeImporter(clip.importerID);
+    const HostedPlayer player(clip);
+    for (const int64_t frame : {int64_t{0}, frames - 1}) {
+        ASSERT_EQ(player.Start(frame, {16, 16, MakePixelFormatName("@ANC")}), host::kNoError);
+        const auto record = player.WaitForPicture(frame);
+        ASSERT_TRUE(record);
+        EXPECT_TRUE(
+            std::ranges::equal(MakeCaption(first + frame),
+                               std::span(host::GetPicture(record.get()).pixels.get() + sizeof(host::DataFrameHeader),
+                                         MakeCaption(0).size())));
+    }
+}
+
+// ---- What is stored before a clip begins
+
+enum class Wrapping { op1a, constantIndex, withoutFooter, op1b, opAtom };
+
+struct OriginCase {
+    const char* name;
+    const char* clip;
+    int64_t stored, origin;
+    Wrapping wrapping = Wrapping::op1a;
+    Types::Rational rate{25, 1};
+};
+const OriginCase kOriginCases[] = {
+    {"MPEG2", "ntsc-non-drop.mxf", 28, 7, Wrapping::op1a, {30000, 1001}},
+    {"MPEG2At5994", "ntsc-non-drop.mxf", 28, 3, Wrapping::op1a, {60000, 1001}},
+    {"MPEG2Atom", "ntsc-non-drop.mxf", 28, 14, Wrapping::opAtom},
+    {"AVC", "h264-closed.h264", 24, 5},
+    {"AVCWithoutFooter", "h264-closed.h264", 24, 4, Wrapping::withoutFooter, {30000, 1001}},
+    {"AVCInOP1b", "h264-closed.h264", 24, 5, Wrapping::op1b},
+    {"ProRes", "prores-narrow.mxf", 3, 1},
+    {"JPEG2000", "jpeg2000-narrow.mxf", 3, 2},
+    {"DNx", "dnxhr-narrow.mxf", 3, 1, Wrapping::constantIndex},
+    {"DNxAtom", "dnxhr-narrow.mxf", 3, 2, Wrapping::opAtom},
+    {"DV", "dv25.mxf", 6, 2, Wrapping::constantIndex},
+};
+class Origin : public testing::TestWithParam<OriginCase> {};
+
+void Write(const TemporaryFolder& folder, const Footage& footage, const OriginCase& test, ClipOptions options) {
+    const std::string path = folder / "clip.mxf";
+    const auto pictures = footage.Cut(0, test.stored);
+    if (test.wrapping == Wrapping::op1b) {
+        options.pictureContainer = container::kAVCCustom;
+        return WriteOP1b(path, pictures, {{}}, options);
+    }
+    if (test.wrapping == Wrapping::opAtom) {
+        WriteOPAtom(folder / "sound.mxf", CountSamples(0, GetFirstSample(test.stored, test.rate)),
+                    {.origin = GetFirstSample(test.origin, test.rate)});
+        options.company = u"Avid";
+        options.adjust = [&](Metadata& metadata) {
+            footage.options.adjust(metadata), TakeTracksOf({folder / "sound.mxf"}, metadata);
+        };
+        return WriteOPAtom(path, pictures, options);
+    }
+    for (int64_t i = 0; i < test.stored; ++i) options.anc.push_back(MakeCaption(i));
+    if (test.wrapping == Wrapping::constantIndex) options.index = IndexPlace::header;
+    options.duration = test.stored;
+    options.editUnitsPerPartition = test.wrapping == Wrapping::withoutFooter ? test.stored : 0;
+    OP1aWriter writer(path, {{}}, options);
+    writer.Append(pictures);
+    if (test.wrapping != Wrapping::withoutFooter) return writer.Finish();
+    writer.Append(footage.Cut(test.stored, 1)); // which brings the index of the others
+}
+
+TEST_P(Origin, AllTracksBeginAndEndTogether) {
+    const OriginCase& test = GetParam();
+    const TemporaryFolder folder;
+    const Footage footage(test.clip, test.wrapping == Wrapping::withoutFooter ? 36 : test.stored);
+    ClipOptions options = footage.options;
+    options.editRate = test.rate;
+    options.origin = test.origin;
+    options.startTimecode = 20;
+    Write(folder, footage, test, options);
+
+    const HostedImporter importer;
+    const DescribedClip clip(importer, folder / "clip.mxf");
+    ASSERT_EQ(clip.information->videoDuration, test.stored - test.origin);
+    EXPECT_EQ(clip.GetStartTimecode(), "00:00:00:20");
+    footage.ExpectPictures(clip, test.origin);
+    const int64_t firstSample = GetFirstSample(test.origin, test.rate);
+    EXPECT_NEAR(clip.information->audioDuration, GetFirstSample(test.stored, test.rate) - firstSample,
+                clip.information->isGrowing);
+    ExpectCountedSamples(clip, firstSample);
+    if (test.wrapping == Wrapping::op1a || test.wrapping == Wrapping::constantIndex) ExpectCaptions(clip, test.origin);
+}
+INSTANTIATE_TEST_SUITE_P(ClipShapes, Origin, testing::ValuesIn(kOriginCases), kNameOfCase);
+
+TEST(ClipShapes, PicturesThatCannotBeShownTakeTheirSoundAndTimeWithThem) {
+    constexpr int64_t kSecondGroup = 13, kStored = 15, kLeading = 2;
+    const TemporaryFolder folder;
+    const Footage footage("ntsc-non-drop.mxf", kSecondGroup + kStored);
+    ClipOptions options = footage.options;
+    for (int64_t i = 0; i < kStored; ++i) options.anc.push_back(MakeCaption(i));
+    WriteOP1a(folder / "clip.mxf", footage.Cut(kSecondGroup, kStored), {{}}, options);
+
+    const HostedImporter importer;
+    const DescribedClip clip(importer, folder / "clip.mxf");
+    ASSERT_EQ(clip.information->videoDuration, kStored - kLeading);
+    EXPECT_EQ(clip.information->audioDuration, (kStored - kLeading) * 1920);
+    EXPECT_EQ(clip.GetStartTimecode(), "00:00:00:02");
+    footage.ExpectPictures(clip, kSecondGroup + kLeading);
+    ExpectCountedSamples(clip, kLeading * 1920);
+    ExpectCaptions(clip, kLeading);
+}
+
+// ---- Key frames and their groups
+
+TEST(ClipShapes, KeyFramesLookLikeTheOtherPicturesOfTheirGroup) {
+    using namespace zelmediatypes::PixelAttribute;
+    const struct {
+        const char* clip;
+        uint32_t meaning;
+        int hiddenRows = 0;
+    } cases[] = {{"h264-full-range.h264", kRec601},           {"h264-rec709.h264", kVideoRange},
+                 {"h264-rec601.h264", kVideoRange | kRec601}, {"h264-rec2020.h264", kVideoRange | kRec2020},
+                 {"mpeg2-608.m2v", kVideoRange, 32},          {"mpeg2-512.m2v", kVideoRange | kRec601, 26}};
+    const HostedImporter importer;
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.clip);
+        const TemporaryFolder folder;
+        Footage footage(test.clip, 10);
+        footage.options.height -= test.hiddenRows;
+        WriteOP1a(folder / "clip.mxf", footage.units, {}, footage.options);
+        const DescribedClip clip(importer, folder / "clip.mxf");
+        const HostedPlayer player(clip);
+        host::FrameFormat format = clip.GetOwnFormat();
+        format.pixelFormat = MakePixelFormatName("bgra");
+        for (const int64_t frame : {0, 1}) {
+            ASSERT_EQ(player.Start(frame, format), host::kNoError);
+            const auto picture = player.WaitForPicture(frame);
+            ASSERT_NO_FATAL_FAILURE(footage.ExpectPicture(picture, frame, test.hiddenRows));
+            const auto attributes = static_cast<uint32_t>(host::GetPicture(picture.get()).pixelFormat >> 32);
+            EXPECT_EQ(attributes & (kVideoRange | kRec601 | kRec2020), test.meaning) << frame;
+        }
+    }
+}
+
+// ---- Partitions between frames of one size
+
+TEST(ClipShapes, FramesOfOneSizeMayLieInSeveralPartitions) {
+    const HostedImporter importer;
+    for (const char* name : {"dnxhr-narrow.mxf", "dv25.mxf"})
+        for (const bool isFinished : {true, false}) {
+            SCOPED_TRACE(name + std::to_string(isFinished));
+            const TemporaryFolder folder;
+            Footage footage(name, 3);
+            footage.options.index = IndexPlace::header;
+            footage.options.editUnitsPerPartition = 1;
+            footage.options.duration = 3;
+            OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+            // Of a file without its end the last seconds are not shown.
+            for (int round = 0; round < (isFinished ? 1 : 45); ++round) writer.Append(footage.units);
+            if (isFinished) writer.Finish();
+            const DescribedClip clip(importer, folder / "clip.mxf");
+            ASSERT_EQ(clip.information->videoDuration, 3);
+            footage.ExpectPictures(clip, 0);
+            ExpectCountedSamples(clip, 0);
+        }
+}
+
+// ---- Split recordings
+
+struct SplitCase {
+    const char* name;
+    const char* clip;
+    std::vector<int64_t> cuts; ///< where each piece begins in the stream, and where the last one ends
+    int64_t leading = 0;       ///< pictures that cannot be shown
+    Types::Rational rate{25, 1};
+};
+const SplitCase kSplitCases[] = {
+    {"MPEG2InOpenGroups", "ntsc-non-drop.mxf", {0, 13, 43, 58}, 0, {30000, 1001}},
+    {"MPEG2BeginningInOne", "ntsc-non-drop.mxf", {13, 28, 43}, 2},
+    {"AVCInOpenGroups", "h264-open.h264", {0, 9, 33, 45}},
+    {"DNx", "dnxhr-narrow.mxf", {0, 1, 3}},
+    {"DV", "dv25.mxf", {0, 3, 5, 8}},
+};
+class Split : public testing::TestWithParam<SplitCase> {};
+
+TEST_P(Split, PiecesJoinWithoutASeam) {
+    const SplitCase& test = GetParam();
+    const TemporaryFolder folder;
+    const Footage footage(test.clip, test.cuts.back());
+    const size_t pieces = test.cuts.size() - 1;
+    Bytes list = Bytes{'C', 'I', 1, 0} + Bytes(52) + Number(pieces, 4);
+    int64_t samples = 0;
+    for (size_t i = 0; i < pieces; ++i) {
+        const int64_t frames = test.cuts[i + 1] - test.cuts[i];
+        const std::u16string product(1 + 100 * i, u'x'); // headers differ in length
+        ClipOptions options = footage.options;
+        options.company = u"CANON";
+        options.product = product.c_str();
+        options.editRate = test.rate;
+        if (std::string_view(test.clip).starts_with('d')) options.index = IndexPlace::header;
+        WriteOP1a(folder / ("AA00010" + std::to_string(i + 1) + ".MXF"), footage.Cut(test.cuts[i], frames),
+                  {CountSamples(samples, GetFirstSample(frames, test.rate))}, options);
+        samples += GetFirstSample(frames, test.rate);
+        list = list + Bytes{static_cast<uint8_t>(i + 1), 0, 0, 0} + Number(frames, 4);
+    }
+    std::ofstream(folder / "AA0001.CIF", std::ios::binary) << std::string(list.begin(), list.end());
+
+    const HostedImporter importer;
+    const DescribedClip clip(importer, folder / "AA000102.MXF");
+    const int64_t first = test.cuts.front() + test.leading;
+    ASSERT_EQ(clip.information->videoDuration, test.cuts.back() - first);
+    footage.ExpectPictures(clip, first);
+    EXPECT_EQ(clip.information->audioDuration, samples - GetFirstSample(test.leading, test.rate));
+    ExpectCountedSamples(clip, GetFirstSample(test.leading, test.rate));
+}
+INSTANTIATE_TEST_SUITE_P(ClipShapes, Split, testing::ValuesIn(kSplitCases), kNameOfCase);
+
+} // namespace

@@ -1,0 +1,123 @@
+#include "host/FrameCache.h"
+#include "importer/support/Footage.h"
+#include "support/OpenHandles.h"
+#include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
+#include "zelcore/DebugDatabase.h"
+#include "zelcore/ResultCodes.h"
+#include "zelcore/ThreadPool.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+// Clips that are described again, quieted and deleted.
+
+using namespace mxf_testing;
+using namespace test_support;
+
+namespace {
+
+TEST(ClipsOverTime, WhatHasGrownPlaysAndSounds) {
+    const HostedImporter importer;
+    for (const char* name : {"h264-closed.h264", "ntsc-non-drop.mxf"}) {
+        SCOPED_TRACE(name);
+        const TemporaryFolder folder;
+        Footage footage(name, 48);
+        footage.options.editRate = {60000, 1001};
+        footage.options.editUnitsPerPartition = 10;
+        for (uint8_t i = 0; i < 48; ++i) footage.options.anc.push_back(AncValue({{.words = {0x61, 0x01, 1, i}}}));
+        OP1aWriter writer(folder / "clip.mxf", {{.channels = 2}, {}}, footage.options);
+        writer.Append(footage.Cut(0, 15));
+        DescribedClip clip(importer, folder / "clip.mxf");
+        const HostedPlayer player(clip);
+        const auto expectAllThatIsDescribed = [&](int64_t atLeast) {
+            ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+            const int64_t last = clip.information->videoDuration - 1;
+            ASSERT_GE(last + 1, atLeast);
+            EXPECT_EQ(clip.information->audioChannels, 3u);
+            EXPECT_EQ(clip.information->audioDuration, (last + 1) * 8008 / 10);
+            ExpectCountedSamples(clip, 0);
+            EXPECT_EQ(clip.ReadSound(5000, 1)[0] * 32768, 5000);
+            ASSERT_EQ(player.Start(last, {16, 16, MakePixelFormatName("@ANC")}), host::kNoError);
+            const auto data = player.WaitForPicture(last);
+            ASSERT_TRUE(data);
+            EXPECT_EQ(host::GetPicture(data.get())
+                          .pixels.get()[sizeof(host::DataFrameHeader) + footage.options.anc[0].size() - 1],
+                      last);
+            host::FrameCache::Instance().PurgeImporter(clip.importerID);
+            ASSERT_EQ(player.Start(last, clip.GetOwnFormat()), host::kNoError);
+            footage.ExpectPicture(player.WaitForPicture(last), last);
+        };
+        expectAllThatIsDescribed(7);
+        writer.Append(footage.Cut(15, 10));
+        expectAllThatIsDescribed(17);
+        ASSERT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+        writer.Append(footage.Cut(25, 10));
+        expectAllThatIsDescribed(27);
+        writer.Append(footage.Cut(35, name[0] == 'h' ? 13 : 11)); // up to the end of a group
+        writer.Finish();
+        expectAllThatIsDescribed(46);
+    }
+}
+
+TEST(ClipsOverTime, AWriterMayPause) {
+    auto& settings = zelcore::debug::DebugDatabase::Instance();
+    settings.SetEntry("host.GrowingFileInterval", "1");
+    const TemporaryFolder folder;
+    Footage footage("h264-closed.h264", 48);
+    footage.options.editUnitsPerPartition = 12;
+    OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+    writer.Append(footage.Cut(0, 13));
+    const HostedImporter importer;
+    DescribedClip clip(importer, folder / "clip.mxf");
+    ExpectCountedSamples(clip, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
+    writer.Append(footage.Cut(13, 24));
+    EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
+    EXPECT_EQ(clip.information->audioDuration, 36 * 1920);
+    ExpectCountedSamples(clip, 0);
+    footage.ExpectPictures(clip, 0);
+    settings.RemoveEntry("host.GrowingFileInterval");
+}
+
+TEST(ClipsOverTime, ADeletedClipHoldsNoHandle) {
+    const HostedImporter importer;
+    for (const char* name : {"ntsc-non-drop.mxf", "h264-long.mxf", "dv25.mxf"})
+        for (const bool isPlayed : {false, true}) {
+            const TemporaryFolder folder;
+            std::filesystem::copy_file(Clip(name), folder / name);
+            {
+                const DescribedClip clip(importer, folder / name);
+                if (isPlayed) {
+                    const HostedPlayer player(clip);
+                    for (int64_t frame = 0; frame < 20; ++frame) player.Start(frame, clip.GetOwnFormat());
+                    EXPECT_TRUE(player.WaitForPicture(1));
+                    clip.ReadSound(0, 100);
+                }
+            }
+            zelcore::threads::ThreadPool::WaitUntilAllRest();
+            EXPECT_EQ(CountOpenHandles(folder / name), 0u) << name << ' ' << isPlayed;
+        }
+}
+
+TEST(ClipsOverTimeThreads, AcceptedRequestsOutliveAQuiet) {
+    const HostedImporter importer;
+    for (const char* name : {"h264-closed.h264", "ntsc-non-drop.mxf"}) {
+        SCOPED_TRACE(name);
+        const TemporaryFolder folder;
+        const Footage footage(name, 60);
+        WriteOP1a(folder / "clip.mxf", footage.units, {}, footage.options);
+        const DescribedClip clip(importer, folder / "clip.mxf");
+        const HostedPlayer player(clip);
+        const int64_t frames = clip.information->videoDuration;
+        for (int64_t frame = 0; frame < frames; ++frame)
+            ASSERT_EQ(player.Start(frame, clip.GetOwnFormat()), host::kNoError);
+        ASSERT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+        for (int64_t frame = 0; frame < frames; ++frame)
+            ASSERT_NO_FATAL_FAILURE(footage.ExpectPicture(player.WaitForPicture(frame), frame));
+    }
+}
+
+} // namespace
