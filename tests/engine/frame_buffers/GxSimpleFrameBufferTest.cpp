@@ -215,6 +215,26 @@ TEST_F(SimpleFrameBuffer, ChangesEveryPixelAndNothingAroundThem) {
     });
 }
 
+TEST_F(SimpleFrameBuffer, ConvertsTheChannelOrderOnce) {
+    OnManyCanvases([&](Canvas& canvas, const CGxRect*) {
+        if (canvas.buffer.nGetChannelOrder() != kOrderRGB)
+            canvas.ForEach(nullptr,
+                           [&](int x, int y) { std::swap(canvas.Expected(x, y)[0], canvas.Expected(x, y)[2]); });
+        canvas.buffer.ConvertToRGBOrder();
+        canvas.buffer.ConvertToRGBOrder();
+        EXPECT_EQ(canvas.buffer.nGetChannelOrder(), kOrderRGB);
+    });
+}
+
+TEST_F(SimpleFrameBuffer, TakesColourOutOfIllegalPixelsOnly) {
+    const auto buffer = CGxSimpleFrameBuffer::poCreate(2, 1, 4, true);
+    buffer->Fill(0xFF808080);
+    EXPECT_TRUE(buffer->bLimitToLegalGamut());
+    buffer->SetPixel({1, 0}, 0xFFFF0000);
+    EXPECT_FALSE(buffer->bLimitToLegalGamut());
+    EXPECT_EQ(PixelBytes(*buffer), (Bytes{128, 128, 128, 255, 2, 2, 237, 255}));
+}
+
 TEST_F(SimpleFrameBuffer, SetsAndGetsPixels) {
     OnManyCanvases([&](Canvas& canvas, const CGxRect*) {
         const auto [x, y] = Point(canvas);
