@@ -5,6 +5,7 @@
 
 #include "frame_buffers/FloatSampleKernels.h"
 #include "pixel_kernels/ByteSwapKernels.h"
+#include "pixel_kernels/PixelFunctions.h"
 
 #include <algorithm>
 #include <cstring>
@@ -16,9 +17,6 @@ namespace {
 
 constexpr uint32_t kPiecePixels = 256;
 constexpr uint32_t kPieceSamples = 4 * kPiecePixels;
-
-/// Not-a-number becomes 0.
-float Clamped(float value) { return value > 0 ? std::min(value, 1.0f) : 0; }
 
 using Pixel = float __attribute__((vector_size(16)));
 
@@ -92,11 +90,6 @@ void WithTenBitWords(const SGxFrameBufferFormat& format, uint8_t* row, Work work
     if (perWord == 1) work(TenBitWords<1>{row, format.bBigEndian});
     if (perWord == 3) work(TenBitWords<3>{row, format.bBigEndian});
     if (perWord == 4) work(TenBitWords<4>{row, format.bBigEndian});
-}
-
-bool IsKnown(const SGxFrameBufferFormat& format) {
-    const int32_t channels = format.nGetChannelCount();
-    return format.nPrecision < kPrecisionCount && (channels == 1 || channels == 3 || channels == 4);
 }
 
 bool IsTenBit(const SGxFrameBufferFormat& format) {
@@ -173,7 +166,7 @@ void SamplesToRGBA(const SGxFrameBufferFormat& format, const float* samples, uin
 }
 
 float Luma(const float* rgba, bool clamp) {
-    const auto take = [=](int channel) { return clamp ? Clamped(rgba[channel]) : rgba[channel]; };
+    const auto take = [=](int channel) { return clamp ? fGxClampToUnit(rgba[channel]) : rgba[channel]; };
     return 0.2989f * take(0) + 0.5866f * take(1) + 0.1144f * take(2);
 }
 
@@ -212,7 +205,7 @@ void WriteRun(const SGxFrameBufferFormat& format, uint8_t* row, uint32_t x, uint
 
 void CGxComplexFrameBuffer::ReadPixelsFloat(uint32_t row, uint32_t x, uint32_t count, float* rgba) const {
     const SGxFrameBufferFormat& format = mPixels.format;
-    if (!mPixels.memory || !IsKnown(format)) return;
+    if (!mPixels.memory || !format.bIsKnown()) return;
     InPieces(count, [&](size_t first, uint32_t pixels) {
         if (IsInOrder(format)) return ReadSamples(format, mPixels.rows[row], x + first, pixels, rgba + 4 * first);
         float samples[kPieceSamples];
@@ -236,20 +229,20 @@ bool CGxComplexFrameBuffer::bGetPixel(uint32_t x, uint32_t y, uint8_t* r, uint8_
     float rgba[4] = {};
     GetPixelFloat(x, y, rgba);
     uint8_t* const bytes[] = {r, g, b, a};
-    for (int channel = 0; channel < 4; ++channel) *bytes[channel] = uint8_t(255 * Clamped(rgba[channel]));
+    for (int channel = 0; channel < 4; ++channel) *bytes[channel] = uint8_t(255 * fGxClampToUnit(rgba[channel]));
     return true;
 }
 
 void CGxComplexFrameBuffer::WritePixelsFloat(uint32_t row, uint32_t x, uint32_t count, const float* rgba,
                                              bool skipMakeUnique) {
     const SGxFrameBufferFormat& format = mPixels.format;
-    if (!mPixels.memory || !IsKnown(format) || (!skipMakeUnique && !MakeUnique())) return;
+    if (!mPixels.memory || !format.bIsKnown() || (!skipMakeUnique && !MakeUnique())) return;
     const bool isPlainFloat = format.nPrecision == kFloat && !format.bBigEndian;
     WriteRun(format, mPixels.rows[row], x, count, rgba, isPlainFloat ? Grey::Red : Grey::Luma);
 }
 
 void CGxComplexFrameBuffer::SetPixelFloat(uint32_t x, uint32_t y, const float rgba[4]) {
-    if (!mPixels.memory || !IsKnown(mPixels.format) || !MakeUnique()) return;
+    if (!mPixels.memory || !mPixels.format.bIsKnown() || !MakeUnique()) return;
     WriteRun(mPixels.format, mPixels.rows[y], x, 1, rgba, Grey::Luma);
 }
 

@@ -45,6 +45,11 @@ uint32_t CountChannels(const SGxFrameBufferFormat& format) { return std::max(for
 
 } // namespace
 
+bool SGxFrameBufferFormat::bIsKnown() const {
+    const int32_t channels = nGetChannelCount();
+    return nPrecision < kPrecisionCount && (channels == 1 || channels == 3 || channels == 4);
+}
+
 uint32_t SGxFrameBufferFormat::nGetBitsPerComponent() const { return Describe(nPrecision).bits; }
 
 uint32_t SGxFrameBufferFormat::nGetBytesPerPixel() const {

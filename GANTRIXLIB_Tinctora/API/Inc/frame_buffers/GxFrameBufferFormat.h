@@ -56,6 +56,8 @@ struct SGxFrameBufferFormat {
           nLineStride(lineStride) {}
 
     constexpr int32_t nGetChannelCount() const { return static_cast<int8_t>(nType >> 8); }
+    /// Whether type and precision are among those above.
+    bool bIsKnown() const;
     /// 0 for an unknown precision.
     uint32_t nGetBitsPerComponent() const;
     /// Whether this is the 10-bit stream, whose pixels do not begin at whole bytes.
