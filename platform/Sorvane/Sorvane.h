@@ -33,6 +33,15 @@ void SV_CopyBiPlanar_10u(const void* const* sourcePlanes, const int32_t* sourceS
 
 void SV_CopyMemory(void* destination, const void* source, size_t bytes);
 
+/** Memory for the length of one operation, aligned to 64 bytes; null when there is none. Both `handle` and `ticket`
+ *  are zero before the call. When `handle->block` is not null afterwards, it goes back together with the ticket. */
+struct SvTransientBlock {
+    void* block;
+    uint64_t bytes;
+};
+void* SV_AllocateTransientMemoryBlock(size_t bytes, SvTransientBlock* handle, uint64_t* ticket);
+void SV_FreeTransientMemoryBlock(void* block, uint64_t ticket);
+
 /** Fills a picture of any format with the colour 0xAARRGGBB at `color`. The last argument, 12, changes nothing. */
 void SV_FillWithColor(void* pixels, int32_t rowBytes, int32_t width, int32_t height, int32_t format,
                       const uint32_t* color, int32_t);
