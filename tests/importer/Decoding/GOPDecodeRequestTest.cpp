@@ -124,17 +124,18 @@ TEST(GOPDecodeRequest, ProxyFilesAreDecodedInChunks) {
     const test_support::TemporaryFolder folder;
     WriteProxy(folder / "proxy.mxf", second);
     const LongGOPClip clip(folder / "proxy.mxf",
-                           {.codec = "mpg4"_codec, .pixelFormat = "yv17"_format, .width = 480, .height = 270}, 75);
+                           {.codec = "mpg4"_codec, .pixelFormat = "yv17"_format, .width = 480, .height = 270}, 72);
     clip.essence->mStreamFlags |= EssenceDescriptor::kProxy;
+    clip.essence->mTrackOrigin = 3;
 
     const auto queue = MakeQueue();
-    for (const int64_t frame : {74, 3}) queue->Queue(clip.MakeGOPRequest(frame));
+    for (const int64_t frame : {47, 3}) queue->Queue(clip.MakeGOPRequest(frame));
     queue->WaitUntilIdle();
     EXPECT_TRUE(clip.IsIdle());
-    for (int64_t frame = 0; frame < 75; ++frame) {
+    for (int64_t frame = 0; frame < 72; ++frame) {
         const auto picture = clip.FindFrame(frame);
         ASSERT_TRUE(picture) << frame;
-        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == second.units[frame % 25].picture)
+        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == second.units[(frame + 3) % 25].picture)
             << frame;
     }
 }

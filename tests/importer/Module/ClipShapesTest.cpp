@@ -213,12 +213,15 @@ struct SplitCase {
     std::vector<int64_t> cuts; ///< where each piece begins in the stream, and where the last one ends
     int64_t leading = 0;       ///< pictures that cannot be shown
     Types::Rational rate{25, 1};
+    int64_t origin = 0; ///< of each piece but the first, which repeats so many edit units of the one before
 };
 const SplitCase kSplitCases[] = {
     {"MPEG2InOpenGroups", "ntsc-non-drop.mxf", {0, 13, 43, 58}, 0, {30000, 1001}},
     {"MPEG2BeginningInOne", "ntsc-non-drop.mxf", {13, 28, 43}, 2},
     {"AVCInOpenGroups", "h264-open.h264", {0, 9, 33, 45}},
+    {"AVCWithOrigins", "h264-closed.h264", {0, 12, 36}, 0, {25, 1}, 12},
     {"DNx", "dnxhr-narrow.mxf", {0, 1, 3}},
+    {"DVWithOrigins", "dv25.mxf", {0, 3, 5, 8}, 0, {25, 1}, 2},
     {"DV", "dv25.mxf", {0, 3, 5, 8}},
 };
 class Split : public testing::TestWithParam<SplitCase> {};
@@ -238,8 +241,12 @@ TEST_P(Split, PiecesJoinWithoutASeam) {
         options.product = product.c_str();
         options.editRate = test.rate;
         if (std::string_view(test.clip).starts_with('d')) options.index = IndexPlace::header;
-        WriteOP1a(folder / ("AA00010" + std::to_string(i + 1) + ".MXF"), footage.Cut(test.cuts[i], frames),
-                  {CountSamples(samples, GetFirstSample(frames, test.rate))}, options);
+        options.origin = i > 0 ? test.origin : 0;
+        const int64_t stored = options.origin + frames;
+        WriteOP1a(
+            folder / ("AA00010" + std::to_string(i + 1) + ".MXF"), footage.Cut(test.cuts[i] - options.origin, stored),
+            {CountSamples(samples - GetFirstSample(options.origin, test.rate), GetFirstSample(stored, test.rate))},
+            options);
         samples += GetFirstSample(frames, test.rate);
         list = list + Bytes{static_cast<uint8_t>(i + 1), 0, 0, 0} + Number(frames, 4);
     }

@@ -61,6 +61,36 @@ TEST(ClipsOverTime, WhatHasGrownPlaysAndSounds) {
     }
 }
 
+TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
+    const HostedImporter importer;
+    for (const char* name : {"dnxhr-narrow.mxf", "prores-narrow.mxf"}) {
+        SCOPED_TRACE(name);
+        const TemporaryFolder folder;
+        Footage footage(name, 3);
+        footage.options.editUnitsPerPartition = 50;
+        footage.options.index = name[0] == 'd' ? IndexPlace::header : IndexPlace::following;
+        OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+        const auto append = [&](int rounds) {
+            for (int i = 0; i < rounds; ++i) writer.Append(footage.units);
+        };
+        append(45);
+        DescribedClip clip(importer, folder / "clip.mxf");
+        const HostedPlayer player(clip);
+        player.Start(0, clip.GetOwnFormat());
+        append(25);
+        for (const bool isFinished : {false, true}) {
+            if (isFinished) writer.Finish();
+            ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+            const int64_t last = clip.information->videoDuration - 1;
+            // Without the file's end the length is a careful guess, or what the index knows.
+            ASSERT_GE(last, isFinished ? 209 : 80);
+            ASSERT_EQ(player.Start(last, clip.GetOwnFormat()), host::kNoError);
+            footage.ExpectPicture(player.WaitForPicture(last), last % 3);
+            ExpectCountedSamples(clip, 0);
+        }
+    }
+}
+
 TEST(ClipsOverTime, AWriterMayPause) {
     auto& settings = zelcore::debug::DebugDatabase::Instance();
     settings.SetEntry("host.GrowingFileInterval", "1");

@@ -205,7 +205,9 @@ int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
     const auto storage = mMediaFileDescriptor->GetContentStorageReader(0);
     if (!layout || frame < 0 || !storage) return host::kOperationFailed;
 
-    const int64_t chunkLength = layout->groupLength * layout->groups, start = frame / chunkLength * chunkLength;
+    const int64_t origin = mMediaFileDescriptor->GetPictureOrigin(*mEssenceDescriptor);
+    const int64_t chunkLength = layout->groupLength * layout->groups,
+                  start = (frame + origin) / chunkLength * chunkLength;
     const auto reader = storage->elementReader(GetTrackName(*track), 0, -1, {rate->numerator(), rate->denominator()});
     if (!reader || !reader->seekEditUnit(start)) return host::kOperationFailed;
     ElementEditUnit chunk;
@@ -217,9 +219,9 @@ int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
     mCompressedData.SetBlockSize(kProxySegmentSize);
     const int32_t result = AppendEditUnit(*chunk.packet, mCompressedData);
     if (result != host::kNoError) return result;
-    const int64_t end = std::min(start + chunkLength, mMediaFileDescriptor->mVideoFormat->mDuration);
+    const int64_t end = std::min(start + chunkLength, origin + mMediaFileDescriptor->mVideoFormat->mDuration);
     for (int64_t next = start; next < end; ++next)
-        mPictures.push_back({next, next, next % layout->groupLength == 0 ? kIntra : kForward});
+        mPictures.push_back({next, next - origin, next % layout->groupLength == 0 ? kIntra : kForward});
     return host::kNoError;
 }
 

@@ -58,6 +58,8 @@ private:
     void SettleLength();
     void AddUpSegments();
     int64_t FindTrueLength();
+    /// Of pictures that stand alone and differ in size, in a file without its end. -1 when it has no index yet.
+    int64_t CountIndexedFrames();
     void FitSoundTo(int64_t frames);
 
     bool IsArriRaw() const { return mHasPicture && mVideoFile->GetArriMxfFile(); }
@@ -292,11 +294,19 @@ int64_t Zarquin::Description::FindTrueLength() {
         return mVideoFile->GetDuration(counted) == host::kNoError ? std::max<int64_t>(counted - origin, 0) : frames;
     }
     const bool canEstimate = IsArriRaw() || !mRecord.hasVideo || mFormat.mBitRate != 0;
-    if (!mVideoFile->mExternalAudioPaths->empty() || !canEstimate) return frames;
-    const int64_t stored = mClip.EstimateFrameCount(mFormat);
+    if (!mVideoFile->mExternalAudioPaths->empty() || (!canEstimate && frames >= 0)) return frames;
+    const int64_t stored = canEstimate ? mClip.EstimateFrameCount(mFormat) : CountIndexedFrames();
     if (stored <= 0) return stored;
     const int64_t estimated = std::max<int64_t>(stored - origin, 1);
     return frames <= 0 ? estimated : std::min(frames, estimated);
+}
+
+int64_t Zarquin::Description::CountIndexedFrames() {
+    int64_t frames = -1;
+    mVideoFile->BeginGrowingFileMonitoring();
+    mVideoFile->GetDuration(frames);
+    mVideoFile->ReleaseIndexTable(); // such pictures are read without it
+    return frames > 0 ? frames : -1;
 }
 
 void Zarquin::Description::FitSoundTo(int64_t frames) {
