@@ -1,0 +1,40 @@
+#include "masks/GxMaskContour.h"
+
+namespace Tinctora {
+
+using CContour = CGxShadingMask::CContour;
+
+CContour::CContour(const CContour& other)
+    : mTime(other.mTime),
+      mPositive(other.mPositive),
+      mSets(other.mSets),
+      mEditSet(other.mEditSet),
+      mGrabbedInner(other.mGrabbedInner),
+      mGrabbedNext(other.mGrabbedNext),
+      mWidget(other.mWidget, *this) {
+    UpdateSelection(false);
+}
+
+void CContour::CallEditor() const {
+    if (mEditor) mEditor->OnChanged();
+}
+
+void CContour::Commit(CPointPair& point) {
+    point.SetKeysAtTime(mTime);
+    mGeometryValid = false;
+}
+
+uint32_t CContour::nGetMemoryUsage() const {
+    constexpr size_t kVector = 16, kSample = 64, kNode = 24, kListsOfContour = 6, kEdge = 40, kPrimitive = 40;
+    constexpr size_t kSet = 80, kPlacement = 64;
+    const size_t nodes = mSets.size() + kListsOfContour + mOutline.size() + mPrimitives.size() + mCombinedVertices;
+    size_t bytes = kVector * mCombinedVertices + kSample * mOutline.size() + kNode * nodes + kEdge * mEdges.capacity() +
+                   kPrimitive * mPrimitives.size();
+    for (const SPointSet& set : mSets) {
+        bytes += kSet + kPlacement * set.placements.size();
+        for (const CPointPair& point : set.points) bytes += point.nGetMemoryUsage();
+    }
+    return uint32_t(bytes);
+}
+
+} // namespace Tinctora
