@@ -10,9 +10,6 @@ using SFormat = CGxFastFrameBuffer::SFormat;
 
 namespace {
 
-/// A plane does not keep memory alive that is much larger than itself.
-constexpr double kMaxCapacityInPlanes = 1.333;
-
 bool HoldsAligned(const Tinctora::CGxHeapBuffer& buffer, uint64_t bytes) {
     return buffer.pGetData() && buffer.nGetRoom() >= bytes &&
            reinterpret_cast<uintptr_t>(buffer.pGetData()) % kGxAlignment == 0;
@@ -20,7 +17,8 @@ bool HoldsAligned(const Tinctora::CGxHeapBuffer& buffer, uint64_t bytes) {
 
 bool CanBePlane(const Tinctora::CGxHeapBuffer& buffer, uint64_t planeSize) {
     return HoldsAligned(buffer, planeSize) &&
-           buffer.nGetCapacity() < static_cast<uint64_t>(kMaxCapacityInPlanes * static_cast<double>(planeSize));
+           buffer.nGetCapacity() <
+               static_cast<uint64_t>(CGxFastFrameBuffer::kMaxCapacityInPlanes * static_cast<double>(planeSize));
 }
 
 /// The first plane that holds one of the channels, or the number of planes.

@@ -50,6 +50,8 @@ public:
     static constexpr uint32_t kMaxSide = 0xFFFFE;
     /// Of all planes together.
     static constexpr uint64_t kMaxBytes = 0x800000000;
+    /// A plane does not keep memory alive that is much larger than itself.
+    static constexpr double kMaxCapacityInPlanes = 1.333;
     /// As a last row: all that there are.
     static constexpr uint32_t kAllRows = 0xFFFFFFFF;
 
@@ -296,8 +298,9 @@ public:
 
     /// Each axis toggles its flag, moves the pixels, or both, which leaves the picture as it is seen.
     bool bMirror(uint32_t nVerticalMode, uint32_t nHorizontalMode);
-    /// Boxes alone reach only sizes a power of two apart. A change of width is recorded. With `bInner`, halves that had
-    /// to become floats stay so.
+    /// Boxes alone reach only sizes a power of two apart. A change of width without boxes is recorded, and fails
+    /// when the height changes too. Planes of floats or halves change their width only by points and boxes. With
+    /// `bInner`, halves that had to become floats stay so. A failure changes nothing.
     bool bResize(uint32_t nWidth, uint32_t nHeight, uint32_t nShrinkFilter, uint32_t nEnlargeFilter = kFilterLinear,
                  bool bInner = false);
     /// `bConvertInto` for a target of any size.
@@ -306,6 +309,7 @@ public:
     /// Crops around the centre, or adds an opaque black border.
     bool bResizeCanvas(uint32_t nWidth, uint32_t nHeight);
     /// Copies a rectangle to (x, y) of a target of this kind of pixels. An empty target takes the rectangle's size.
+    /// Null means this buffer, and there what would land outside is left out. Rows count from the picture's top.
     bool bCopyRect(const CGxRect& rect, CGxFastFrameBuffer* poTarget, int32_t x, int32_t y);
     /// Cuts the same run of pixels into other rows; there must not be more of them.
     bool bReshape(uint32_t nWidth, uint32_t nHeight);
@@ -428,6 +432,8 @@ public:
     /// Folds floats or halves into the 40 minima and 40 maxima at the destination.
     static RecipePtr ptMakeLayoutRecipe64(uint32_t nPrecision, uint64_t nUnused = 0);
 
+    /// The weights of `ptMakeScaleRecipe` that count as exactly these fractions.
+    static constexpr uint16_t kHalfWeight = 32767, kThreeQuarterWeight = 49151;
     /// Blends two planes, the second with `nWeight` / 65535.
     static RecipePtr ptMakeScaleRecipe(uint32_t nPrecision, uint16_t nWeight);
     /// Halves a row, or doubles one of `nWidth` pixels. It counts the source, and is called directly.
