@@ -100,6 +100,19 @@ bool bGxCreateFolder(CGxString sPath) {
     return bGxFolderExists(std::move(sPath));
 }
 
+bool bGxWriteWholeFile(const CGxString& sPath, const std::function<bool(CGxFile&)>& write) {
+    const std::string target = GxGetDiskPath(sPath);
+    if (target.empty()) return false;
+    const std::string temporary =
+        HSX::ToSystemPath(zelcore::utility::FileUtils::UniqueFileName(PlatformPath(sPath), true));
+    CGxFile file;
+    if (!file.bOpen(FromSystemPath(temporary), CGxFile::kReadWrite, CGxFile::kCreateAlways, true)) return false;
+    // Every write has waited for the disk, so closing has nothing left to report.
+    if (write(file) && rename(temporary.c_str(), target.c_str()) == 0) return true;
+    unlink(temporary.c_str());
+    return false;
+}
+
 bool bGxCopyFile(const CGxString& sSource, const CGxString& sDestination, bool bFailIfExists) {
     if (bFailIfExists && bGxFileExists(sDestination, true)) return false;
     const std::u16string destination = PlatformPath(sDestination);
@@ -110,19 +123,13 @@ bool bGxCopyFileChunked(const CGxString& sSource, const CGxString& sDestination,
                         uint64_t nChunkSize, bool bVerify) {
     const std::string target = GxGetDiskPath(sDestination);
     std::error_code error;
-    if (target.empty() || (bFailIfExists && bGxFileExists(sDestination, true))) return false;
+    if (bFailIfExists && bGxFileExists(sDestination, true)) return false;
     if (fs::equivalent(GxGetDiskPath(sSource), target, error)) return false;
 
-    const std::string temporary =
-        HSX::ToSystemPath(zelcore::utility::FileUtils::UniqueFileName(PlatformPath(sDestination), true));
-    CGxFile source, copy;
-    if (!OpenUnbuffered(source, sSource) ||
-        !copy.bOpen(FromSystemPath(temporary), CGxFile::kReadWrite, CGxFile::kCreateAlways, true))
-        return false;
-    // Every write has waited for the disk, so closing has nothing left to report.
-    if (CopyChunks(source, copy, nChunkSize, bVerify) && rename(temporary.c_str(), target.c_str()) == 0) return true;
-    unlink(temporary.c_str());
-    return false;
+    CGxFile source;
+    return OpenUnbuffered(source, sSource) && bGxWriteWholeFile(sDestination, [&](CGxFile& copy) {
+               return CopyChunks(source, copy, nChunkSize, bVerify);
+           });
 }
 
 bool bGxCanAppendToFile(const CGxString& sPath) { return CGxPosixFile().bOpen(sPath, "ab"); }

@@ -3,6 +3,9 @@
 #include "foundation/GxString.h"
 
 #include <cstdint>
+#include <functional>
+
+class CGxFile;
 
 // Whole files and folders. A name is never a pattern here. Failure shows in the result alone.
 
@@ -19,6 +22,8 @@ bool bGxRemoveFolder(const CGxString& sPath, bool bRecursive);
 /// Creates every missing level. True when the folder is there afterwards.
 bool bGxCreateFolder(CGxString sPath);
 
+/// Has `write` fill a new file, which takes the path only when that succeeds. Each of its writes waits for the disk.
+bool bGxWriteWholeFile(const CGxString& sPath, const std::function<bool(CGxFile&)>& write);
 /// The destination appears, or is replaced, only when it is complete. A file is never copied onto itself.
 bool bGxCopyFile(const CGxString& sSource, const CGxString& sDestination, bool bFailIfExists);
 /// The same for large files: `nChunkSize` bytes at a time, around the system's cache. `bVerify` reads the source a
