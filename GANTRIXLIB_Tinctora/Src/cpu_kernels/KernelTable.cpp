@@ -10,6 +10,7 @@
 #define GX_KERNEL_FAMILIES(Do)                                                                                         \
     Do(ConvolutionKernels)                                                                                             \
     Do(FillKernels)                                                                                                    \
+    Do(RawKernels)                                                                                                     \
     Do(StepKernels)                                                                                                    \
     /* end */
 
