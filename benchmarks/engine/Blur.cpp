@@ -8,7 +8,7 @@ using namespace benchmark::grading;
 
 namespace {
 
-const Group kGroup("engine.grading.blur", [] {
+const Group kGroup("kernels.blur", [] {
     // A key: mostly black, where the recursions die away.
     std::vector<float> key(kWidth * kHeight), blurred(key.size());
     for (size_t i = 0; i < key.size(); ++i)

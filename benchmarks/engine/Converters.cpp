@@ -78,6 +78,7 @@ void BesideCopies() {
         {"float RGBA to 16 bits", kFloats, kWords},
         {"float RGBA to 8-bit BGR", kFloats, {kRGB, k8Bit, kOrderBGR}},
         {"float BGR to RGBA", {kRGB, kFloat, kOrderBGR}, kFloats},
+        {"one channel, float to 8 bits", {kIntensity, kFloat, kOrderRGB}, {kIntensity, k8Bit, kOrderRGB}},
         {"one channel, 8 to 16 bits", {kIntensity, k8Bit, kOrderRGB}, {kIntensity, k16Bit, kOrderRGB}},
     };
     for (const auto& [what, from, to] : pairs) {

@@ -3,6 +3,7 @@
 #include "frame_buffers/ConverterKernels.h"
 #include "pixel_kernels/ByteSwapKernels.h"
 
+#include <bit>
 #include <cstring>
 
 using namespace GxFormat;
@@ -51,7 +52,8 @@ bool bGxShuffleRows(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& 
 
 bool bGxShuffleRows(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& target) {
     const SGxFrameBufferFormat &from = source.GetFormat(), &to = target.GetFormat();
-    return bGxShuffleRows(source, target, {LayoutOf(to), LayoutOf(from), bGxExchangesChannels(from, to)});
+    const uint32_t opaque = to.nPrecision == kFloat ? std::bit_cast<uint32_t>(1.0f) : UINT32_MAX;
+    return bGxShuffleRows(source, target, {LayoutOf(to), LayoutOf(from), bGxExchangesChannels(from, to), opaque});
 }
 
 CGxComplexFrameBuffer GxViewOf(CGxComplexFrameBuffer& buffer) {

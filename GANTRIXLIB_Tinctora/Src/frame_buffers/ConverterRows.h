@@ -20,7 +20,12 @@ bool bGxForEachRow(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& t
 
 bool bGxShuffleRows(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& target, const SGxPixelShuffle& shuffle);
 /// Between formats whose components are whole bytes: as many of the highest as the target has, in its channel order.
+/// An alpha that the source lacks is opaque, for integers and little-endian floats.
 bool bGxShuffleRows(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& target);
+
+/// Between known formats of one channel: what `ReadPixelsFloat` and `WritePixelsFloat` give, without four floats a
+/// pixel.
+bool bGxConvertGreys(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& target);
 
 /// The pixels of a buffer as if they were a caller's memory: writing to the view copies nothing, whoever shares them.
 CGxComplexFrameBuffer GxViewOf(CGxComplexFrameBuffer& buffer);

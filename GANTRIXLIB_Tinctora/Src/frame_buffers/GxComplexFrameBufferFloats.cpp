@@ -3,6 +3,7 @@
 
 #include "frame_buffers/GxComplexFrameBuffer.h"
 
+#include "frame_buffers/ConverterRows.h"
 #include "frame_buffers/FloatSampleKernels.h"
 #include "pixel_kernels/ByteSwapKernels.h"
 #include "pixel_kernels/PixelFunctions.h"
@@ -165,18 +166,26 @@ void SamplesToRGBA(const SGxFrameBufferFormat& format, const float* samples, uin
         MovePixels(rgba, 4, samples, 3, count, kExchangedOpaque);
 }
 
-float Luma(const float* rgba, bool clamp) {
-    const auto take = [=](int channel) { return clamp ? fGxClampToUnit(rgba[channel]) : rgba[channel]; };
-    return 0.2989f * take(0) + 0.5866f * take(1) + 0.1144f * take(2);
+/// Of one pixel, or of four side by side.
+template <class Value>
+Value Luma(Value r, Value g, Value b, bool clamp) {
+    const auto take = [=](Value v) { return !clamp ? v : v > 0 ? (v < 1 ? v : 1) : 0; };
+    return 0.2989f * take(r) + 0.5866f * take(g) + 0.1144f * take(b);
 }
 
+bool IsInteger(const SGxFrameBufferFormat& format) { return format.nPrecision != kHalf && format.nPrecision != kFloat; }
+
 enum class Grey { Luma, Red };
+
+Grey GreyOfRuns(const SGxFrameBufferFormat& format) {
+    return format.nPrecision == kFloat && !format.bBigEndian ? Grey::Red : Grey::Luma;
+}
 
 void RGBAToSamples(const SGxFrameBufferFormat& format, const float* rgba, uint32_t count, Grey grey, float* samples) {
     const size_t channels = format.nGetChannelCount();
     if (channels == 1 && grey == Grey::Luma) {
-        const bool isInteger = format.nPrecision != kHalf && format.nPrecision != kFloat;
-        for (uint32_t i = 0; i < count; ++i) samples[i] = Luma(rgba + 4 * i, isInteger);
+        const bool clamp = IsInteger(format);
+        for (uint32_t i = 0; i < count; ++i, rgba += 4) samples[i] = Luma(rgba[0], rgba[1], rgba[2], clamp);
     } else if (channels == 1 || format.nChannelOrder == kOrderRGB) {
         MovePixels(samples, channels, rgba, 4, count, kUnchanged);
     } else {
@@ -202,6 +211,18 @@ void WriteRun(const SGxFrameBufferFormat& format, uint8_t* row, uint32_t x, uint
 }
 
 } // namespace
+
+bool bGxConvertGreys(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& target) {
+    static_assert(kGxPiecePixels <= kPieceSamples && kGxPiecePixels % 4 == 0);
+    const SGxFrameBufferFormat& format = target.GetFormat();
+    const auto toLuma = [clamp = IsInteger(format)](Pixel greys) { return Luma(greys, greys, greys, clamp); };
+    float samples[kGxPiecePixels] = {};
+    return bGxForEachPiece(source, target, [&](uint8_t* to, const uint8_t* from, uint32_t pixels) {
+        ReadSamples(source.GetFormat(), const_cast<uint8_t*>(from), 0, pixels, samples);
+        if (GreyOfRuns(format) == Grey::Luma) MovePixels(samples, 4, samples, 4, (pixels + 3) / 4, toLuma);
+        WriteSamples(format, to, 0, pixels, samples);
+    });
+}
 
 void CGxComplexFrameBuffer::ReadPixelsFloat(uint32_t row, uint32_t x, uint32_t count, float* rgba) const {
     const SGxFrameBufferFormat& format = mPixels.format;
@@ -237,8 +258,7 @@ void CGxComplexFrameBuffer::WritePixelsFloat(uint32_t row, uint32_t x, uint32_t 
                                              bool skipMakeUnique) {
     const SGxFrameBufferFormat& format = mPixels.format;
     if (!mPixels.memory || !format.bIsKnown() || (!skipMakeUnique && !MakeUnique())) return;
-    const bool isPlainFloat = format.nPrecision == kFloat && !format.bBigEndian;
-    WriteRun(format, mPixels.rows[row], x, count, rgba, isPlainFloat ? Grey::Red : Grey::Luma);
+    WriteRun(format, mPixels.rows[row], x, count, rgba, GreyOfRuns(format));
 }
 
 void CGxComplexFrameBuffer::SetPixelFloat(uint32_t x, uint32_t y, const float rgba[4]) {

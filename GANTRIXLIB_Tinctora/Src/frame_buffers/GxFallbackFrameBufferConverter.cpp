@@ -32,9 +32,18 @@ bool SwapRows(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& target
     });
 }
 
+/// Whether every component comes back from floats with the bytes it had, so that they need only be moved.
+bool KeepsComponents(const SGxFrameBufferFormat& source, const SGxFrameBufferFormat& target) {
+    return source.nPrecision == target.nPrecision && source.bBigEndian == target.bBigEndian &&
+           (source.nPrecision == k16Bit || (source.nPrecision == kFloat && !source.bBigEndian));
+}
+
 bool ConvertThroughFloats(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& target) {
+    const SGxFrameBufferFormat &from = source.GetFormat(), &to = target.GetFormat();
     const uint32_t width = source.nGetWidth();
-    if (!source.GetFormat().bIsKnown() || !target.GetFormat().bIsKnown()) return false;
+    if (!from.bIsKnown() || !to.bIsKnown()) return false;
+    if (from.nGetChannelCount() == 1) return bGxConvertGreys(source, target);
+    if (KeepsComponents(from, to)) return bGxShuffleRows(source, target);
     if (width == 0) return true;
 
     CGxHeapBuffer scratch(uint64_t{width} * 4 * sizeof(float));
@@ -62,6 +71,7 @@ bool CGxFallbackFrameBufferConverter::bHasDirectPath(const SGxFrameBufferFormat&
 
 bool CGxFallbackFrameBufferConverter::bConvert(const CGxComplexFrameBuffer& source,
                                                CGxComplexFrameBuffer& target) const {
+    if (!bCanConvert(source.GetFormat(), target.GetFormat())) return false;
     switch (ChoosePath(source.GetFormat(), target.GetFormat())) {
     case Path::Copy:
         return CopyRows(source, target);

@@ -109,8 +109,8 @@ std::vector<Format> AllFormats() {
 
 enum class Road { Codes, HighBits, Table, Rounded, Floats };
 
-bool HasRoomForGroups(const Buffer& buffer, uint32_t group) {
-    const uint32_t stride = buffer.nGetLineStride(), pixels = (buffer.nGetWidth() + group - 1) / group * group;
+bool HasRoomForGroups(const Buffer& buffer) {
+    const uint32_t stride = buffer.nGetLineStride(), pixels = (buffer.nGetWidth() + 3) / 4 * 4;
     return (reinterpret_cast<uintptr_t>(buffer.pvGetData()) | stride) % 16 == 0 &&
            stride >= buffer.GetFormat().nGetRowBytes(pixels);
 }
@@ -126,9 +126,9 @@ Road RoadBetween(const Buffer& source, const Buffer& target) {
     if (colour && from < 32 && !(from == 16 && s.bBigEndian) && t.nPrecision != k10Plus2Bit && from + to != 20)
         return Road::Table;
 
-    const uint32_t group = t.nPrecision == k10Bit && Channels(t) == 4 ? 3 : 4;
+    // Only at 8 bits does it show whether the optimized converter ran.
     const bool isOptimized = s.nPrecision == kFloat && Channels(s) == 4 && !s.bBigEndian && to == 8 &&
-                             HasRoomForGroups(source, group) && HasRoomForGroups(target, group);
+                             HasRoomForGroups(source) && HasRoomForGroups(target);
     return isOptimized ? Road::Rounded : Road::Floats;
 }
 
@@ -197,6 +197,9 @@ TEST_P(EveryPair, EqualsASlowConverterAsACopyAndInPlace) {
             ASSERT_EQ(changed.bConvertInPlace(to), isPossible);
             if (!isPossible) continue;
 
+            const bool isDirect =
+                RoadBetween(source, *copy) == Road::Codes || (from.nPrecision == k8Bit && to.nPrecision == k8Bit);
+            ASSERT_EQ(CGxFallbackFrameBufferConverter().bHasDirectPath(from, to), isDirect);
             ASSERT_TRUE(Format::bFormatsMatch(copy->GetFormat(), to) && Format::bFormatsMatch(changed.GetFormat(), to));
             ExpectConverted(source, codes, *copy, RoadBetween(source, *copy));
             ExpectConverted(source, codes, changed, RoadBetween(source, changed));
