@@ -237,6 +237,7 @@ public:
         bool bBottomUp = false;               ///< the first row goes into the buffer's last
         uint32_t nSwapUnit = 0;               ///< bytes; 0: the layout's own
         uint32_t nTablePrecision = 0;
+        /// Rows of the source, counted from `pvData`. For layout 7 they count the buffer's, two for each of the source.
         uint32_t nFirstRow = 0;
         uint32_t nLastRow = kAllRows;
         float afRanges[4] = {1, 1, 1, 1};
@@ -256,8 +257,10 @@ public:
         uint32_t nFirstRow = 0;
         uint32_t nLastRow = kAllRows;
     };
-    /// A record that is refused writes nothing.
+    /// A record that is refused writes nothing. `FastImport.cpp` has the table of layouts. A source row may overlap the
+    /// row that it fills.
     bool bImport(const SImportRecord& record);
+    /// Of one plane. The stride must hold a row.
     bool bExport(const SExportRecord& record) const;
 
     // Colour. All are recorded. Values are given by canonical channel, and bit k of a mask selects channel k.
@@ -458,6 +461,16 @@ private:
     /// Records a recipe that keeps the size of its data, or runs it over all planes; a planar one gets them together.
     /// False for null.
     bool bApplyInPlace(const COpRecipe* pRecipe);
+    /// The same for several that together keep the size, on the planes of the mask. False for none.
+    bool bApplyChain(const RecipeList& recipes, uint32_t nPlaneMask = (1 << kMaxPlanes) - 1);
+    /// The same for a recipe that takes floats, whatever the precision is.
+    bool bApplyToFloats(RecipePtr recipe, bool bFloatResult);
+    /// A change of model by a matrix or to HLS, in the planes that are there.
+    bool bTransformInPlace(uint32_t nColorModel, bool bKeepFloat);
+    /// A change of model that only keeps, drops or adds planes.
+    bool bRearrangePlanes(uint32_t nColorModel);
+    /// Takes the planes that the function gives to an initialised buffer of that format. Nothing changes when it fails.
+    bool bBecome(const SFormat& format, bool (*pfnFill)(const CGxFastFrameBuffer& source, CGxFastFrameBuffer& target));
     /// Stores a format, and drops a pattern or a selection that does not apply to it. The planes are the caller's care.
     void AdoptFormat(const SFormat& format);
     /// Takes matrices, pattern and selection, as far as they apply.
