@@ -1,5 +1,7 @@
 #include "host/HostReports.h"
 
+#include "zelcore/Strings.h"
+
 namespace host {
 
 namespace {
@@ -29,6 +31,16 @@ void HostReports::Add(FrameErrorReport report) { Append(mMutex, mFrameErrors, st
 void HostReports::Add(UsageReport report) { Append(mMutex, mUsage, std::move(report)); }
 void HostReports::Add(zelappsupport::analytics::SDMEvent event) { Append(mMutex, mAnalytics, std::move(event)); }
 
+void HostReports::AddRefusal(uint32_t importerId, const std::string& reason) {
+    constexpr uint32_t kError = 3;
+    {
+        const std::lock_guard lock(mMutex);
+        if (mRefusals.size() == kMost) mRefusals.clear();
+        if (!mRefusals.emplace(importerId, reason).second) return;
+    }
+    Add(EventReport{kError, u"Frames cannot be decoded", zelcore::string::Std8ToUTF16String(reason)});
+}
+
 std::vector<EventReport> HostReports::GetEvents() const { return CopyOf(mMutex, mEvents); }
 std::vector<FrameErrorReport> HostReports::GetFrameErrors() const { return CopyOf(mMutex, mFrameErrors); }
 std::vector<UsageReport> HostReports::GetUsage() const { return CopyOf(mMutex, mUsage); }
@@ -40,6 +52,7 @@ void HostReports::Clear() {
     mFrameErrors.clear();
     mUsage.clear();
     mAnalytics.clear();
+    mRefusals.clear();
 }
 
 } // namespace host

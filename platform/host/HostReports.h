@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <deque>
 #include <mutex>
+#include <set>
 #include <string>
 #include <variant>
 #include <vector>
@@ -43,6 +44,8 @@ public:
     void Add(FrameErrorReport report);
     void Add(UsageReport report);
     void Add(zelappsupport::analytics::SDMEvent event);
+    /// Tells the user why pictures of a clip don't come: an event, but only the first time for this clip and reason.
+    void AddRefusal(uint32_t importerId, const std::string& reason);
 
     std::vector<EventReport> GetEvents() const;
     std::vector<FrameErrorReport> GetFrameErrors() const;
@@ -59,6 +62,7 @@ private:
     std::deque<FrameErrorReport> mFrameErrors;
     std::deque<UsageReport> mUsage;
     std::deque<zelappsupport::analytics::SDMEvent> mAnalytics;
+    std::set<std::pair<uint32_t, std::string>> mRefusals;
 };
 
 } // namespace host
