@@ -1,0 +1,180 @@
+#include "masks/GxMaskContour.h"
+
+#include <algorithm>
+
+namespace Tinctora {
+namespace {
+
+using CContour = CGxShadingMask::CContour;
+using CPointPair = CGxShadingMask::CPointPair;
+using SSide = CPointPair::SSide;
+
+/// In pixels.
+constexpr double kTangentOfLonePoint = 10, kLongestNewTangent = 20;
+
+CGx2Vector Mix(CGx2Vector a, CGx2Vector b, double u) { return a + (b - a) * u; }
+
+/// De Casteljau's construction: answers the point at `u`, and shortens the tangents that reach towards it.
+SSide SplitCurve(SSide& from, SSide& to, double u) {
+    const CGx2Vector middle = Mix(from.GetNextControl(), to.GetPreviousControl(), u);
+    const CGx2Vector before = Mix(Mix(from.position, from.GetNextControl(), u), middle, u);
+    const CGx2Vector after = Mix(middle, Mix(to.GetPreviousControl(), to.position, u), u);
+    const CGx2Vector place = Mix(before, after, u);
+    from.next = from.next * u;
+    to.previous = to.previous * (1 - u);
+    return {place, (before - place) * 0.5, (after - place) * 0.5};
+}
+
+SGxMaskPointValues SplitSegment(SGxMaskPointValues& from, SGxMaskPointValues& to, double u) {
+    SGxMaskPointValues split;
+    split.bSpline = split.bSmooth = from.bSpline || to.bSpline;
+    split.bDetached = from.bDetached || to.bDetached;
+    split.fFalloffExponent = std::lerp(from.fFalloffExponent, to.fFalloffExponent, u);
+    split.fFalloffWeight = std::lerp(from.fFalloffWeight, to.fFalloffWeight, u);
+    for (const bool isInner : {true, false}) {
+        SSide &a = from.GetSide(isInner), &b = to.GetSide(isInner);
+        split.GetSide(isInner) = split.bSpline ? SplitCurve(a, b, u) : SSide{Mix(a.position, b.position, u), {}, {}};
+    }
+    return split;
+}
+
+/// The first key of either point that is later than `time`.
+std::optional<double> NextKeyOfEither(const CPointPair& a, const CPointPair& b, double time) {
+    std::optional<double> next;
+    for (const CPointPair* point : {&a, &b})
+        if (const CGxAnimation::SKey* key = point->curves[CPointPair::kInnerPosition].pGetKeyAfter(time))
+            next = std::min(next.value_or(DBL_MAX), key->fTime);
+    return next;
+}
+
+CGx2Vector TangentTowards(CGx2Vector offset) {
+    return offset.fGetLength() > 2 * kLongestNewTangent ? offset.Normalized() * kLongestNewTangent : offset * 0.5;
+}
+
+void AlignTangents(SSide& side) {
+    if (bGxAreParallel(side.next, side.previous)) return;
+    const CGx2Vector backward = (side.previous - side.next).Normalized();
+    side.previous = backward * side.previous.fGetLength();
+    side.next = backward * -side.next.fGetLength();
+}
+
+} // namespace
+
+CPointPair* CContour::poInsertPoint(uint32_t index, double u) {
+    if (index >= Points().size()) return nullptr;
+    // The two ends are keyed along the way, which changes their curves at the times still to come.
+    CPointPair oldFrom = Points()[index], oldTo = PointAfter(index);
+    std::optional<double> time = NextKeyOfEither(oldFrom, oldTo, -DBL_MAX);
+    CPointPair& added = *Points().emplace(Points().begin() + index + 1, CGx2Vector(), time.value_or(mTime));
+    CPointPair &from = Points()[index], &to = PointAfter(index + 1);
+
+    for (; time; time = NextKeyOfEither(oldFrom, oldTo, *time)) {
+        oldFrom.Evaluate(*time);
+        oldTo.Evaluate(*time);
+        static_cast<SGxMaskPointValues&>(from) = oldFrom;
+        static_cast<SGxMaskPointValues&>(to) = oldTo;
+        static_cast<SGxMaskPointValues&>(added) = SplitSegment(from, to, u);
+        for (CPointPair* point : {&from, &to, &added}) point->SetKeysAtTime(*time);
+    }
+    EvaluatePoints();
+    return &added;
+}
+
+void CContour::AddPoint(CGx2Vector position, double tolerance, uint32_t side) {
+    if (GetEditSet().bHasSelection) SelectAll(false);
+    CGx2Vector hit;
+    int index;
+    double parameter;
+    CPointPair& added = bSnap(hit, position, tolerance, side, index, parameter)
+                            ? *poInsertPoint(index, parameter)
+                            : Points().emplace_back(position, mTime);
+    added.bSelected = true;
+    mGeometryValid = false;
+    SelectionChanged(true);
+}
+
+void CContour::DeleteSelectedPoints(bool setKeys) {
+    if (std::erase_if(Points(), std::mem_fn(&CPointPair::bSelected)) > 0) mGeometryValid = false;
+    for (CPointPair& point : Points()) {
+        if (!point.bOuterSelected || (!setKeys && !point.bKeyAtTime)) continue;
+        point.bDetached = point.bOuterSelected = false;
+        point.outer = point.inner;
+        Commit(point);
+    }
+    SelectionChanged();
+}
+
+void CContour::MakeSpline(size_t index) {
+    CPointPair& point = Points()[index];
+    point.bSpline = true;
+    for (const bool isInner : {true, false}) {
+        SSide& side = point.GetSide(isInner);
+        const bool isAlone = Points().size() == 1;
+        side.previous = isAlone ? CGx2Vector{-kTangentOfLonePoint, 0}
+                                : TangentTowards(PointBefore(index).GetSide(isInner).position - side.position);
+        side.next = isAlone ? CGx2Vector{kTangentOfLonePoint, 0}
+                            : TangentTowards(PointAfter(index).GetSide(isInner).position - side.position);
+    }
+}
+
+void CContour::SetPointType(bool spline, bool smooth, bool setKeys) {
+    for (size_t i = 0; i < Points().size(); ++i) {
+        CPointPair& point = Points()[i];
+        if (!point.bIsAnySelected() || (!setKeys && !point.bKeyAtTime)) continue;
+        if (point.bSpline == spline && (!spline || point.bSmooth == smooth)) continue;
+
+        if (!spline) {
+            point.bSpline = false;
+            point.inner.previous = point.inner.next = point.outer.previous = point.outer.next = {};
+        } else if (!point.bSpline) {
+            MakeSpline(i);
+        }
+        if (spline && smooth && !point.bSmooth && Points().size() > 1) {
+            AlignTangents(point.inner);
+            AlignTangents(point.outer);
+        }
+        point.bSmooth = spline && smooth;
+        if (!point.bDetached) point.outer = point.inner;
+        Commit(point);
+    }
+    if (setKeys) CallEditor();
+}
+
+void CContour::SetAllPointTypes(bool spline, bool smooth, bool setKeys) {
+    SelectAll(true);
+    SetPointType(spline, smooth, setKeys);
+}
+
+void CContour::GetAverageFalloff(double& exponent, double& weight, bool& isMixed, bool selectedOnly) const {
+    exponent = weight = 0;
+    isMixed = false;
+    const CPointPair* first = nullptr;
+    double count = 0;
+    for (const CPointPair& point : Points()) {
+        if (!point.bTakesPart(selectedOnly)) continue;
+        if (!first) first = &point;
+        isMixed |= std::abs(point.fFalloffExponent - first->fFalloffExponent) > kGxKeyTolerance ||
+                   std::abs(point.fFalloffWeight - first->fFalloffWeight) > kGxKeyTolerance;
+        exponent += point.fFalloffExponent;
+        weight += point.fFalloffWeight;
+        ++count;
+    }
+    if (!first) return;
+    exponent /= count;
+    weight /= count;
+}
+
+void CContour::AdjustFalloff(double exponent, double weight, bool selectedOnly, bool setKeys) {
+    double meanExponent, meanWeight;
+    bool isMixed;
+    GetAverageFalloff(meanExponent, meanWeight, isMixed, selectedOnly);
+    for (CPointPair& point : Points()) {
+        if (!point.bTakesPart(selectedOnly) || (!setKeys && !point.bKeyAtTime)) continue;
+        point.fFalloffExponent = std::clamp(point.fFalloffExponent + (exponent - meanExponent), 0.0, 1.0);
+        point.fFalloffWeight = std::clamp(point.fFalloffWeight + (weight - meanWeight), 0.0, 1.0);
+        point.SetKeysAtTime(mTime);
+    }
+    UpdateOutlineFalloff();
+}
+
+} // namespace Tinctora

@@ -1,0 +1,177 @@
+#include "masks/GxMaskContour.h"
+
+#include <algorithm>
+#include <new>
+
+namespace Tinctora {
+namespace {
+
+using CContour = CGxShadingMask::CContour;
+using SCrossing = CGxShadingMask::SCrossing;
+using SEdgeRecord = CGxShadingMask::SEdgeRecord;
+using SVertexPair = CContour::SVertexPair;
+
+/// The band between two samples a and b is a quadrilateral.
+enum ECorner : uint8_t { kInnerA, kInnerB, kOuterA, kOuterB };
+struct SEdge {
+    ECorner from, to;
+};
+constexpr SEdge kInnerEdge{kInnerA, kInnerB}, kOuterEdge{kOuterA, kOuterB};
+constexpr SEdge kSpokeA{kOuterA, kInnerA}, kSpokeB{kOuterB, kInnerB};
+constexpr SEdge kDiagonalToB{kOuterA, kInnerB}, kDiagonalToA{kOuterB, kInnerA};
+constexpr SEdge kNoEdge{kInnerA, kInnerA}; // no row crosses it
+
+/// A band is scanned in pieces that a row enters and leaves once. A piece's inner edge comes first.
+using Piece = std::array<SEdge, 4>;
+enum EBandClass : uint32_t { kUnclassified, kConvex, kSplitToB, kSplitToA, kTwisted };
+constexpr struct {
+    size_t count;
+    Piece pieces[2];
+} kPiecesOfClass[] = {
+    {0, {}},
+    {1, {{kInnerEdge, kOuterEdge, kSpokeA, kSpokeB}}},
+    {2, {{kInnerEdge, kSpokeA, kDiagonalToB, kNoEdge}, {kDiagonalToB, kOuterEdge, kSpokeB, kNoEdge}}},
+    {2, {{kInnerEdge, kSpokeB, kDiagonalToA, kNoEdge}, {kDiagonalToA, kOuterEdge, kSpokeA, kNoEdge}}},
+    {1, {{kInnerEdge, kOuterEdge, kDiagonalToA, kDiagonalToB}}},
+};
+
+/// Shorter spans have one value.
+constexpr float kShortestRamp = 0.001f;
+
+/// Whether `p` and `q` lie on one side of the line from `origin` through `through`.
+bool bOnSameSide(CGx2Vector p, CGx2Vector q, CGx2Vector origin, CGx2Vector through) {
+    return (fGxCross(p - origin, through - origin) >= 0) == (fGxCross(q - origin, through - origin) >= 0);
+}
+
+EBandClass Classify(const SVertexPair& a, const SVertexPair& b) {
+    if (!a.bHasBand || !b.bHasBand) return kConvex;
+    const bool toALiesOutside = bOnSameSide(a.outer, b.inner, a.inner, b.outer);
+    const bool toBLiesOutside = bOnSameSide(b.outer, a.inner, b.inner, a.outer);
+    if (!toALiesOutside) return toBLiesOutside ? kSplitToA : kConvex;
+    return toBLiesOutside && bOnSameSide(b.outer, a.outer, b.inner, a.inner) ? kTwisted : kSplitToB;
+}
+
+bool bMeetsRow(const SVertexPair& a, const SVertexPair& b, double y) {
+    const int cornersBelow = (y <= a.inner.y) + (y <= b.inner.y) + (y <= a.outer.y) + (y <= b.outer.y);
+    return cornersBelow % 4 != 0;
+}
+
+/// The first two crossings of the row with the edges of a piece; answers how many there are.
+size_t nCross(const Piece& piece, const SVertexPair& a, const SVertexPair& b, double y, SCrossing (&crossings)[2]) {
+    const struct {
+        CGx2Vector place;
+        double t;
+        const SVertexPair& sample;
+    } corners[] = {{a.inner, 1, a}, {b.inner, 1, b}, {a.outer, 0, a}, {b.outer, 0, b}};
+
+    size_t count = 0;
+    for (const SEdge& edge : piece) {
+        const auto &p = corners[edge.from], &q = corners[edge.to];
+        if (count == 2 || (y <= p.place.y) == (y <= q.place.y)) continue;
+        const double s = (y - p.place.y) / (q.place.y - p.place.y);
+        const auto mix = [s](double from, double to) { return float(from + (to - from) * s); };
+        crossings[count++] = {mix(p.place.x, q.place.x), mix(p.t, q.t), mix(p.sample.fExponent, q.sample.fExponent),
+                              mix(p.sample.fWeight, q.sample.fWeight), edge.from == kInnerA};
+    }
+    return count;
+}
+
+/// The profile of the feather: from 0 at its outer edge to 1 at its inner. `power` raises to 2 * exponent + 1.
+template <class Power>
+float fFalloff(float t, float weight, Power power) {
+    const float high = std::min(std::max(2 * weight, 0.0f), 1.0f), low = std::min(std::max(2 * weight - 1, 0.0f), 1.0f);
+    const float rising = power(t);
+    return rising + ((high - low) * t + low) * (1 - rising - power(1 - t));
+}
+
+/// Raises `coverage` to the falloff of a span, at `count` places inside it.
+void CoverSpan(const SEdgeRecord& span, const float* places, float* coverage, size_t count) {
+    const SCrossing left = span.left, right = span.right;
+    const bool isRamp = right.x - left.x > kShortestRamp;
+    const float perPixel = isRamp ? 1 / (right.x - left.x) : 0, start = isRamp ? 0 : 0.5f;
+    const auto cover = [&](auto power) {
+        for (size_t i = 0; i < count; ++i) {
+            const float share = start + (places[i] - left.x) * perPixel;
+            const auto mix = [share](float from, float to) { return from + (to - from) * share; };
+            const float exponent = 2 * mix(left.fExponent, right.fExponent) + 1;
+            const float value = fFalloff(mix(left.t, right.t), mix(left.fWeight, right.fWeight),
+                                         [&](float base) { return power(base, exponent); });
+            coverage[i] = std::max(coverage[i], value);
+        }
+    };
+    // Every vignette and most drawn masks have the default exponent, which needs no call of pow.
+    if (left.fExponent == 1 && right.fExponent == 1)
+        cover([](float base, float) { return base * base * base; });
+    else
+        cover([](float base, float exponent) { return std::pow(std::max(base, 0.0f), exponent); });
+}
+
+} // namespace
+
+void CContour::InsertEdge(const SCrossing& left, const SCrossing& right) {
+    const auto endsEarlier = [&](const SEdgeRecord& record) { return record.right.x < right.x; };
+    mEdges.insert(std::partition_point(mEdges.begin(), mEdges.end(), endsEarlier), {left, right});
+}
+
+uint32_t CContour::nAppendEdges(std::vector<SEdgeRecord>& records) const {
+    try {
+        records.insert(records.end(), mEdges.begin(), mEdges.end());
+        return uint32_t(mEdges.size());
+    } catch (const std::bad_alloc&) {
+        return 0;
+    }
+}
+
+void CContour::ScanRow(double y, double x0, double x1, uint32_t width, uint32_t row, float* output, bool collect) {
+    mEdges.clear();
+    if (GetOutline().size() < 3) return;
+
+    const auto scanPiece = [&](const Piece& piece, const SVertexPair& a, const SVertexPair& b) {
+        SCrossing crossings[2];
+        const size_t count = nCross(piece, a, b, y, crossings);
+        if (count == 0) return;
+        const SCrossing &first = crossings[0], &last = crossings[count - 1];
+        const SCrossing &left = last.x < first.x ? last : first, &right = last.x < first.x ? first : last;
+        // An inner edge counts wherever it lies: it tells inside from outside.
+        if (first.nInner || (left.x != right.x && float(x0) <= right.x && left.x <= float(x1 - 1)))
+            InsertEdge(left, right);
+    };
+    const SVertexPair* a = &mOutline.back();
+    for (SVertexPair& b : mOutline) {
+        if (bMeetsRow(*a, b, y)) {
+            if (b.nBandClass == kUnclassified) b.nBandClass = Classify(*a, b);
+            const auto& band = kPiecesOfClass[b.nBandClass];
+            for (size_t i = 0; i < band.count; ++i) scanPiece(band.pieces[i], *a, b);
+        }
+        a = &b;
+    }
+    if (!mEdges.empty() && !collect) ComputeRowCoverage(x0, x1, width, output + size_t(row) * width);
+}
+
+void CContour::ComputeRowCoverage(double x0, double x1, uint32_t width, float* output) {
+    const float step = float((x1 - x0) / width);
+    mRowPlaces.resize(width);
+    for (size_t i = 0; i < width; ++i) mRowPlaces[i] = float(x0) + step * float(int32_t(i));
+    const auto countPlaces = [&](auto isBefore) {
+        return size_t(std::partition_point(mRowPlaces.begin(), mRowPlaces.end(), isBefore) - mRowPlaces.begin());
+    };
+
+    mRowCoverage.assign(width, 0);
+    mRowBorders.clear();
+    float* const coverage = mRowCoverage.data();
+    for (const SEdgeRecord& span : mEdges) {
+        const size_t first = countPlaces([&](float x) { return x < span.left.x; });
+        const size_t end = countPlaces([&](float x) { return x <= span.right.x; });
+        if (first < end) CoverSpan(span, &mRowPlaces[first], coverage + first, end - first);
+        if (span.left.nInner || span.right.nInner) mRowBorders.push_back(span.left.nInner ? first : end);
+    }
+    std::sort(mRowBorders.begin(), mRowBorders.end());
+    for (size_t i = 1; i < mRowBorders.size(); i += 2)
+        std::fill(coverage + mRowBorders[i - 1], coverage + mRowBorders[i], 1.0f);
+
+    const float base = mPositive ? 0 : 1, sign = mPositive ? 1 : -1;
+    for (size_t i = 0; i < width; ++i)
+        if (coverage[i] > 0) output[i] = base + sign * std::min(coverage[i], 1.0f);
+}
+
+} // namespace Tinctora
