@@ -3,6 +3,7 @@
 #include "Kestrel/component_layer/ComponentLayer.h"
 #include "Kestrel/component_layer/Registry.h"
 #include "Kestrel/font_engine/FontEngine.h"
+#include "Kestrel/raster_manager/RasterManager.h"
 
 namespace zelkestrelinitializer {
 
@@ -10,6 +11,7 @@ kestrel::GetProcFunction InitKestrelComponents(ErrorReporter reporter, ZELKestre
     if (!(subsystems & kComponentLayer)) return nullptr;
     kestrel::ServeComponentLayer(reporter);
     if (subsystems & kFontEngine) kestrel::ServeFontEngine();
+    if (subsystems & kRasterManager) kestrel::ServeRasterManager();
     return &kestrel::FindProc;
 }
 

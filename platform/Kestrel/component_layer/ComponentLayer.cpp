@@ -76,13 +76,11 @@ constexpr Text kEmptyContainerSignature = "kestrel.Container";
 
 void NewFullContainer(Handle* result, Client client, Atom interface, DeleteProc deleteClient, Atom type, Word, Word,
                       Word) {
-    Handle& container = Required(result);
-    container = new ClientContainer(client, Required(interface), Required(type), deleteClient);
+    HandOutNew<ClientContainer>(result, client, Required(interface), Required(type), deleteClient);
 }
 
 void NewContainer(Handle* result, Word, Word, Word) {
-    Handle& container = Required(result);
-    container = new Container(kEmptyContainerSignature, FirstReference::kCounted);
+    HandOutNew<Container>(result, kEmptyContainerSignature, FirstReference::kCounted);
 }
 
 void DecrementWithoutDelete(Handle container) {

@@ -71,6 +71,19 @@ void RefuseAll(Text signature, const InterfaceInfo& interface);
 
 } // namespace detail
 
+/// For the options of a call that are not built: better an error than a result that ignores them.
+template <class... Options>
+void RefuseIfSet(Options... options) {
+    if ((bool(options) || ...)) detail::ThrowNotProvided();
+}
+
+/// Makes an object, once it is sure that the caller has a place for it.
+template <class T, class... Arguments>
+void HandOutNew(Handle* result, Arguments&&... arguments) {
+    Handle& place = Required(result);
+    place = new T(std::forward<Arguments>(arguments)...);
+}
+
 /** Serves an interface: every method is a refusal until `With` gives it a body.
  *
  *  A body has the method's arguments, and may throw. Where the result is an error, it may return nothing. */
