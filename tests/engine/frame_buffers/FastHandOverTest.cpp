@@ -102,4 +102,28 @@ TEST(FastHandOver, SimpleBuffersShareRowsWithoutPadding) {
             }
 }
 
+TEST(FastHandOver, WhatCannotBeSharedIsImported) {
+    namespace f = GxFormat;
+    for (const uint32_t type : {f::kIntensity, f::kRGB, f::kRGBA})
+        for (const uint32_t precision : {f::k8Bit, f::k10Bit, f::k16Bit, f::kHalf, f::kFloat})
+            for (const bool turned : {false, true}) {
+                SCOPED_TRACE(testing::Message() << type << " " << precision << " " << turned);
+                const auto complex =
+                    Complex::poCreate(17, 3, {type, precision, turned ? f::kOrderBGR : f::kOrderRGB, turned, !turned});
+                for (uint32_t i = 0; i < 17 * 3; ++i) {
+                    const float rgba[] = {i / 64.0f, 1 - i / 128.0f, i % 4 / 4.0f, i % 3 / 4.0f};
+                    complex->SetPixelFloat(i % 17, i / 17, rgba);
+                }
+                Fast fast;
+                ASSERT_TRUE(fast.bCopyFromFrameBuffer(*complex));
+                // Ten bits widen to sixteen by repeating the lowest.
+                EXPECT_TRUE(
+                    Shows(fast, Seen(*complex, fast.GetFormat().nPrecision), precision == f::k10Bit ? 64 : kRounding));
+                EXPECT_FALSE(fast.bCopyFromFrameBuffer(*complex)) << "it is no longer empty";
+            }
+    Fast fast;
+    EXPECT_FALSE(fast.bCopyFromFrameBuffer(*Complex::poCreate(17, 3, {f::kRGBA, f::k32Bit, f::kOrderRGB})));
+    EXPECT_EQ(fast.eGetState(), Fast::EState::kEmpty);
+}
+
 } // namespace
