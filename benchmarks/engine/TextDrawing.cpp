@@ -7,6 +7,8 @@
 #include "text/GxFont.h"
 
 #include <algorithm>
+#include <chrono>
+#include <cmath>
 
 namespace {
 
@@ -41,11 +43,15 @@ std::function<void()> Repeated(auto draw) {
     };
 }
 
+std::unique_ptr<CGxFont> LoadFont() {
+    return std::unique_ptr<CGxFont>(
+        CGxFontura::oGetInstance().poFromBuffer(MallocCopy(DejaVuSans()), DejaVuSans().size()));
+}
+
 void TextDrawing() {
     const auto canvas = CGxSimpleFrameBuffer::poCreate(1920, 1080, 4, true);
     canvas->Fill(0xFF404040);
-    const std::unique_ptr<CGxFont> font(
-        CGxFontura::oGetInstance().poFromBuffer(MallocCopy(DejaVuSans()), DejaVuSans().size()));
+    std::unique_ptr<CGxFont> font = LoadFont();
     PlainFreeType freeType;
     const Coverage ink = freeType.Render(kText, kSize);
     const auto draw = [&](float size) { canvas->DrawText(kText, {100, 100}, font.get(), size, kColor); };
@@ -54,9 +60,25 @@ void TextDrawing() {
                        Repeated([&] { PlainBlend(*canvas, ink, kColor); }), "a plain loop");
     // The smallest step of the size that makes another entry of the cache.
     int step = 0;
-    benchmark::Compare("200 new texts", Repeated([&] { draw(kSize + 0.001f * float(++step)); }),
-                       Repeated([&] { PlainBlend(*canvas, freeType.Render(kText, kSize), kColor); }),
-                       "FreeType and that loop");
+    const auto ours = Repeated([&] { draw(kSize + 0.001f * float(++step)); });
+    const auto plain = Repeated([&] { PlainBlend(*canvas, freeType.Render(kText, kSize), kColor); });
+    benchmark::Compare("200 new texts", ours, plain, "FreeType and that loop");
+
+    // Each new picture is kept, so its pages are new to the process. This tells their price from that of the drawing.
+    // The blocks of a deleted font stay with the process while a later one lies above them.
+    const std::unique_ptr<CGxFont> later = LoadFont();
+    later->ptTextExtent(kText, kSize);
+    double shortest = HUGE_VAL;
+    for (int run = 0; run < 20; ++run) {
+        font = LoadFont();
+        draw(kSize);
+        const auto start = std::chrono::steady_clock::now();
+        ours();
+        shortest = std::min(
+            shortest, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+        step = 0;
+    }
+    benchmark::PrintRow("the same in used memory", shortest, benchmark::Measure(plain), "FreeType and that loop");
 }
 
 const benchmark::Group kGroup("engine.text_drawing", TextDrawing);

@@ -37,6 +37,9 @@ public:
     /// Fills any table of the interface, and reads no count.
     static uint32_t Load(ProcEntry* table) { return FillProcTable(kInfo.pairs, kInfo.count, kInfo.name, table); }
 
+    /// The same for its own table.
+    static bool Fill() { return Load(sTable); }
+
     /// The table, refilled if it is stale. Null when the layer is not running; else a missing proc raises.
     static const ProcEntry* Get() {
         return sFilledAt == CurrentUnregisterCount() ? sTable : detail::Refill(kInfo, sTable, sFilledAt);
