@@ -2,6 +2,7 @@
 #include "RecordingSet.h"
 
 #include "Kestrel/Initializer.h"
+#include "Kestrel/component_layer/Registry.h"
 #include "component_layer/KUBDataBlockStore.h"
 #include "component_layer/KUBSubRangeDataStore.h"
 #include "font_engine/FNNewText.h"
@@ -12,6 +13,7 @@
 #include "graphics_manager/QRMNewPaint.h"
 #include "graphics_manager/QRMNewRasterPort.h"
 #include "support/PlainFreeType.h"
+#include "tables/KUBMemoryInterface.h"
 #include "tables/QRMGraphicGroupInterface.h"
 #include "tables/QRMNewHalftoneInterface.h"
 #include "text/GxFont.h"
@@ -95,6 +97,18 @@ TEST(Kestrel, AnswersWithAnErrorWhatItCannotDo) {
         };
         for (const auto& [action, message] : cases) EXPECT_EQ(MessageOf(action), message);
         EXPECT_FALSE(StaticTable<QRMNewHalftoneInterface>::Init());
+    });
+}
+
+TEST(Kestrel, RefusesAMethodWithoutABodyWhereverItsSignatureHasRoomForAnError) {
+    OnKestrel([] {
+        Serve<QRMNewGraphicGroupInterface>();
+        Serve<QRMNewRasterPortInterface>();
+        Serve<KUBMemoryInterface>();
+        KUB_T_MT::UnregisterInterface("nobody's");
+        EXPECT_EQ(MessageOf([] { CQRMNewGraphicGroup::NewGroup(0, 0, 0); }), "not provided");
+        EXPECT_EQ(MessageOf([] { CQRMNewRasterPort::NewImagePort(nullptr); }), "not provided");
+        EXPECT_EQ(Call(KUBMemoryInterface::Alloc, 8), nullptr);
     });
 }
 
