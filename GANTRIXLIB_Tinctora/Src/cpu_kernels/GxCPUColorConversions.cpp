@@ -1,13 +1,19 @@
 #include "cpu_kernels/GxCPUColorConversions.h"
 
-#include "cpu_context/GxCPUShaderContext.h"
-#include "cpu_ops/Texels.h"
+#include "cpu_kernels/KernelRows.h"
 
 namespace {
-#include "cpu_kernels/formulas/Transfer.h"
+#include "cpu_kernels/formulas/HueIsolation.h"
 
 static_assert(kModePower24 == GxColorMode::kPower24 && kModeHLG == GxColorMode::kHLG && kModePQ == GxColorMode::kPQ &&
               kModeACEScct == GxColorMode::kACEScct);
+
+Pixel FromThree(const float* p) { return {p[0], p[1], p[2], 0.0f}; }
+Pixel FromFour(const float* p) { return {p[0], p[1], p[2], p[3]}; }
+void StoreOne(float* p, Pixel c) {
+    for (int k = 0; k < 4; ++k) p[k] = Component(c, k).v[0];
+}
+
 } // namespace
 
 #define GX_ON_REGISTER(Name, ...)                                                                                      \
@@ -30,3 +36,21 @@ GX_ON_REGISTER(SceneToDisplay)
 GX_ON_REGISTER(DisplayToScene)
 GX_ON_REGISTER(LinearToPQ)
 GX_ON_REGISTER(PQToLinear)
+
+float GxHueFraction(const float rgb[3]) { return HueFraction(FromThree(rgb)).v[0]; }
+
+float GxAbsLuma(const float rgb[3], const float weights[3]) { return AbsLuma(FromThree(rgb), FromThree(weights)).v[0]; }
+
+void GxMixWithLightness(float out[4], const float rgba[4], const float* pSaturation) {
+    StoreOne(out, MixWithLightness(FromFour(rgba), *pSaturation));
+}
+
+void GxMixWithLightnessKeepLuma(float out[4], const float rgba[4], const float* pSaturation, const float weights[3]) {
+    StoreOne(out, MixWithLightnessKeepLuma(FromFour(rgba), *pSaturation, FromThree(weights)));
+}
+
+bool GxIsolateHue(const float rgba[4], const float weights[4], const float* pHue, const float* pWidth, float out[4]) {
+    const Lanes distance = HueDistance(FromFour(rgba), *pHue, *pWidth);
+    StoreOne(out, Isolated(FromFour(rgba), FromThree(weights), distance));
+    return distance.v[0] <= 1;
+}

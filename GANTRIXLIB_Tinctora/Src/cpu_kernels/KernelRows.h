@@ -59,6 +59,24 @@ using namespace GxTextureTarget;
 
 } // namespace
 
+// Rows of a binder that several kernels have.
+#define GX_BY_RANGE(first, name, suffix)                                                                               \
+    {first, name "Low" suffix}, {first + 1, name "Mid" suffix}, { first + 2, name "High" suffix }
+#define GX_CROSSOVERS(first)                                                                                           \
+    {int{first} + kRcpLowMid, "rcpLowMid"}, {int{first} + kMidHigh, "midHigh"}, {                                      \
+        int{first} + kRcpOneMinusMidHigh, "rcpOneMinusMidHigh"                                                         \
+    }
+#define GX_HLS_SHIFTS(first, name)                                                                                     \
+    {first, name "_H"}, {first + 1, name "_L"}, { first + 2, name "_S" }
+#define GX_WEIGHTS_3X3(first, invSum)                                                                                  \
+    {int{first} + k3x3Center, "center"}, {int{first} + k3x3Side, "side"}, {int{first} + k3x3Corner, "corner"}, {       \
+        int{first} + k3x3InvSum, invSum                                                                                \
+    }
+#define GX_LINEAR_LIMITS(zero, one)                                                                                    \
+    {zero, "zeroInLinearSpace"}, { one, "oneInLinearSpace" }
+#define GX_SHORT_LINE                                                                                                  \
+    {0, "w1"}, {1, "w2"}, {2, "w3"}, {3, "w4"}, { kShortReach, "invSum" }
+
 /// At file scope: makes the array `kKernels` this instruction set's list of a family that `KernelTable.cpp` names.
 #define GX_KERNEL_LIST(Family) GX_KERNEL_LIST_FOR(Family, GX_INSTRUCTION_SET)
 #define GX_KERNEL_LIST_FOR(Family, Set) GX_DEFINE_KERNEL_LIST(Family, Set)

@@ -8,10 +8,20 @@
 
 // Each is a file of this folder, with its formulas in `formulas/`.
 #define GX_KERNEL_FAMILIES(Do)                                                                                         \
+    Do(BasicCorrectionKernels)                                                                                         \
+    Do(ColorSpaceKernels)                                                                                              \
     Do(ConvolutionKernels)                                                                                             \
+    Do(CurveKernels)                                                                                                   \
+    Do(EffectKernels)                                                                                                  \
     Do(FillKernels)                                                                                                    \
+    Do(KeyKernels)                                                                                                     \
+    Do(LookKernels)                                                                                                    \
+    Do(PrimaryKernels)                                                                                                 \
+    Do(RangeKernels)                                                                                                   \
     Do(RawKernels)                                                                                                     \
+    Do(RepairKernels)                                                                                                  \
     Do(StepKernels)                                                                                                    \
+    Do(StylingKernels)                                                                                                 \
     /* end */
 
 #define GX_DECLARE_LISTS(Family) extern const SGxKernelList kGx##Family##SSE2, kGx##Family##AVX2FMA;

@@ -129,6 +129,13 @@ GX_INLINE Lanes SumOfThree(Pixel p) { return (p.x + p.z) + p.y; }
 GX_INLINE Lanes SumOfThreeAndOffset(Pixel p, Lanes offset) { return SumOfThree(p) + offset; }
 #endif
 
+#ifdef __AVX2__
+// The C library's own forms for eight floats. They need rounding to nearest, so the older sets cannot use theirs.
+extern "C" Floats _ZGVdN8v_sinf(Floats);
+extern "C" Floats _ZGVdN8v_cosf(Floats);
+GX_INLINE Lanes SinC(Lanes a) { return _ZGVdN8v_sinf(a.v); }
+GX_INLINE Lanes CosC(Lanes a) { return _ZGVdN8v_cosf(a.v); }
+#else
 GX_INLINE Lanes SinC(Lanes a) {
     for (int i = 0; i < kLanes; ++i) a.v[i] = __builtin_sinf(a.v[i]);
     return a;
@@ -137,5 +144,6 @@ GX_INLINE Lanes CosC(Lanes a) {
     for (int i = 0; i < kLanes; ++i) a.v[i] = __builtin_cosf(a.v[i]);
     return a;
 }
+#endif
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "cpu_context/GxCPUShaderContext.h"
 
+#include <numeric>
 #include <random>
 
 namespace kernel_cases {
@@ -93,6 +94,23 @@ V Decode(uint32_t nMode, V signal) {
     return nMode ? WithAlpha(Each(decode, signal), signal.w) : signal;
 }
 
+V ToHls(V c) {
+    c = Sat(c);
+    const double high = Largest(c), low = Smallest(c), chroma = high - low;
+    if (chroma == 0) return {1 / 3.0, high, 0};
+    const V rest = (high - c) / chroma;
+    const double sixths = c.x == high ? rest.z - rest.y : c.y == high ? 2 + rest.x - rest.z : 4 + rest.y - rest.x;
+    return {std::fmod(sixths / 6 + 1, 1), (high + low) / 2, chroma / std::min(high + low, 2 - high - low)};
+}
+
+V FromHls(V hls) {
+    const auto channel = [&](double twelfths) {
+        const double k = std::fmod(twelfths + hls.x * 12 + 24, 12);
+        return hls.y - hls.z * std::min(hls.y, 1 - hls.y) * std::clamp(std::min(k - 3, 9 - k), -1.0, 1.0);
+    };
+    return Each(channel, V(0, 8, 4));
+}
+
 V Texels::operator()(int x, int y, int z) const {
     x = std::clamp(x, 0, nWidth - 1), y = std::clamp(y, 0, nHeight - 1), z = std::clamp(z, 0, nDepth - 1);
     const float* const p = &floats[4 * ((z * nHeight + y) * nWidth + x)];
@@ -127,10 +145,57 @@ V At::Table3D(int nUnit, V uvw) const {
     return sum;
 }
 
+V At::OwnCurves(int nUnit, double fRow, V c) const {
+    return {Curves(nUnit, fRow, c.x).x, Curves(nUnit, fRow, c.y).y, Curves(nUnit, fRow, c.z).z, c.w};
+}
+
+double At::Key(V c) {
+    V hls = ToHls(c);
+    if (hls.y == 0) hls = {2 / 3.0 - (c.y >= 0) / 3.0, 0, 2};
+    // The hue wraps at red, and means little near grey.
+    Below(hls.x, 0), Below(hls.x, 1), Below(Largest(Sat(c)), Smallest(Sat(c)), 0.01);
+    const V shares = OwnCurves(2, 0.125, hls);
+    return shares.x * shares.y * shares.z;
+}
+
+V At::MeanOfFlatLines(int nReach, V maxDiff, V zero, V one) {
+    const int directions[4][2] = {{1, 0}, {1, -1}, {0, 1}, {1, 1}};
+    V total = Input();
+    int nCount = 1;
+    for (int line = 0; line < 4; ++line) {
+        std::vector<double> brightness;
+        V sum;
+        for (int k = -nReach; k <= nReach; ++k) {
+            const V tap = Input(k * directions[line][0], k * directions[line][1]);
+            brightness.push_back(Dot3(tap, {0.9, 1, 0.8}));
+            sum = sum + tap;
+        }
+        const double luma = std::clamp(Dot3(sum, kLuma601) / (2 * nReach + 1), zero[line], one[line]);
+        const auto [low, high] = std::minmax_element(brightness.begin(), brightness.end());
+        if (!Below(*high - *low, Mix(maxDiff.x, maxDiff.y, Sat((luma - zero[line]) / (one.x - zero.x))).x)) continue;
+        total = total + sum - Input();
+        nCount += 2 * nReach;
+    }
+    return total / nCount;
+}
+
 bool At::Below(double a, double b, double fMargin) {
     bUndecided |= a != b && std::abs(a - b) < fMargin;
     return a < b;
 }
+
+std::function<V(At&)> KeepsAlpha(std::function<V(At&, V input)> color) {
+    return [color](At& at) { return WithAlpha(color(at, at.Input()), at.Input().w); };
+}
+
+std::vector<uint32_t> AllOptions(int nBytes) {
+    std::vector<uint32_t> options(1 << nBytes);
+    std::iota(options.begin(), options.end(), 0);
+    return options;
+}
+
+V MostlyInside(int x, int y, V noise) { return (x + y) % 4 ? noise * 0.9 + 0.05 : noise * 1.3 - 0.1; }
+V Calm(int x, int y, V noise) { return V(0.03, 0.01, 0.02, 0.01) * x + V(-0.05, 0.3, 0.05, 0.5) + noise * 0.15; }
 
 Cases::Cases(const std::vector<Case>& rows) { GetCases().insert(GetCases().end(), rows.begin(), rows.end()); }
 const std::vector<Case>& Cases::All() { return GetCases(); }

@@ -47,6 +47,15 @@ V SignedPow(V a, V b);
 V Mix(V a, V b, V t);
 double Dot3(V a, V b);
 inline V WithAlpha(V c, double alpha) { return {c.x, c.y, c.z, alpha}; }
+inline V Saturate(V c, V weights, V saturation) { return Mix(Dot3(c, weights), c, saturation); }
+inline V Times(V c, V x, V y, V z) { return {Dot3(c, x), Dot3(c, y), Dot3(c, z), c.w}; }
+inline double Largest(V c) { return std::max({c.x, c.y, c.z}); }
+inline double Smallest(V c) { return std::min({c.x, c.y, c.z}); }
+inline const V kLuma601(0.299, 0.587, 0.114);
+/// Hue, lightness and saturation of the colour cut to the unit cube, as Python's colorsys has them, and back.
+/// Grey has the hue of green.
+V ToHls(V c);
+V FromHls(V hls);
 
 /// The signal of a colour mode, and back, by the published formulas. Alpha stays.
 V Encode(uint32_t nColorMode, V linear);
@@ -80,6 +89,13 @@ struct At {
     V Table1D(int nUnit, double u) const { return Table3D(nUnit, {u, 0, 0}); }
     V Table2D(int nUnit, double u, double v) const;
     V Table3D(int nUnit, V uvw) const;
+    /// A table of 1024 texels at a value from 0 to 1, and each channel through its own curve.
+    V Curves(int nUnit, double fRow, double fValue) const { return Table2D(nUnit, (fValue * 4095 + 2) / 4096, fRow); }
+    V OwnCurves(int nUnit, double fRow, V c) const;
+    /// The product of the three curves of a key. Black counts as saturated.
+    double Key(V c);
+    /// With the lines through the pixel that vary by less than `maxDiff`.x in black and .y in white.
+    V MeanOfFlatLines(int nReach, V maxDiff, V zero = 0, V one = 1);
     V Encode(V linear) const { return kernel_cases::Encode(nColorMode, linear); }
     V Decode(V signal) const { return kernel_cases::Decode(nColorMode, signal); }
 
@@ -97,8 +113,8 @@ struct Table {
 };
 
 struct Case {
-    const char* pcName;
-    std::function<V(At&)> model;
+    const char* pcName = nullptr;
+    std::function<V(At&)> model = {};
     std::map<std::string, V> variables = {};
     /// Runs in a colour-aware context, once in each colour mode.
     bool bAware = false;
@@ -120,6 +136,16 @@ struct Case {
 inline constexpr float kYUVToRGB[3][3] = {{1, 0, 1.4746f}, {1, -0.164553f, -0.571353f}, {1, 1.8814f, 0}};
 inline constexpr float kRGBToYUV[3][3] = {
     {0.2627f, 0.678f, 0.0593f}, {-0.13963f, -0.36037f, 0.5f}, {0.5f, -0.459786f, -0.040214f}};
+
+/// Variables that many kernels share, each with values of its own.
+using Variables = std::map<std::string, V>;
+/// A model whose result keeps the alpha of the input.
+std::function<V(At&)> KeepsAlpha(std::function<V(At&, V input)> color);
+/// Every combination of that many option bytes.
+std::vector<uint32_t> AllOptions(int nBytes);
+/// Pictures: mostly inside the unit cube; and calm enough for some lines to count as flat.
+V MostlyInside(int x, int y, V noise);
+V Calm(int x, int y, V noise);
 
 /// A static object of this type adds rows to the table.
 struct Cases {

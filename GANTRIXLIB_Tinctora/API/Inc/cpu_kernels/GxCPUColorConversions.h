@@ -18,3 +18,15 @@ GxCPUConversion GxCPUACEScctEncode, GxCPUACEScctDecode;
 GxCPUConversion GxCPUSceneToDisplay, GxCPUDisplayToScene;
 /// Scene light to PQ through those two, and back.
 GxCPUConversion GxCPULinearToPQ, GxCPUPQToLinear;
+
+// The steps of the curves' hue isolation, on one colour. `weights` give its luma, and alpha is copied.
+
+/// From 0 to 1, of the colour cut to the unit cube; -1 when red, green and blue are equal.
+float GxHueFraction(const float rgb[3]);
+float GxAbsLuma(const float rgb[3], const float weights[3]);
+/// The grey between its largest and smallest channel at a saturation of 0, the colour at 1.
+void GxMixWithLightness(float out[4], const float rgba[4], const float* pSaturation);
+/// The same, scaled by 2/3 to 2.5 to keep `GxAbsLuma`.
+void GxMixWithLightnessKeepLuma(float out[4], const float rgba[4], const float* pSaturation, const float weights[3]);
+/// Keeps the more saturation the closer the colour is to the hue. Answers whether it lies within the width.
+bool GxIsolateHue(const float rgba[4], const float weights[4], const float* pHue, const float* pWidth, float out[4]);

@@ -83,12 +83,14 @@ GX_ON_COLOR(ACEScctDecode)
 /// As `GxColorMode`.
 enum { kModePower24 = 1, kModeHLG = 2, kModePQ = 4, kModeACEScct = 8 };
 
-GX_CALLED Pixel EncodeColor(unsigned mode, Pixel c) {
+GX_INLINE Pixel EncodeInlined(unsigned mode, Pixel c) {
     if (mode & kModePower24) return SignedRoot24(c);
     if (mode & kModeHLG) return HLGEncode(c);
     if (mode & kModePQ) return LinearToPQ(c);
     return mode & kModeACEScct ? ACEScctEncode(c) : c;
 }
+GX_CALLED Pixel EncodeColor(unsigned mode, Pixel c) { return EncodeInlined(mode, c); }
+GX_CALLED Lanes EncodeGrey(unsigned mode, Lanes luma) { return EncodeInlined(mode, Splat(luma)).x; }
 
 GX_CALLED Pixel DecodeColor(unsigned mode, Pixel c) {
     if (mode & kModePower24) return SignedPow24(c);
