@@ -1,11 +1,39 @@
 #include "Kestrel/font_engine/Font.h"
 
+#include <boost/endian/arithmetic.hpp>
 #include <hb-ft.h>
 
 #include <climits>
 #include <cmath>
+#include <cstring>
 
 namespace kestrel {
+namespace {
+
+/// FreeType passes over the tables that a cut-off file has lost, and would draw without their kerning or shaping.
+bool EndsInsideATable(std::span<const Byte> file) {
+    using boost::endian::big_uint16_t, boost::endian::big_uint32_t;
+    struct Header {
+        big_uint32_t version;
+        big_uint16_t tableCount, searchHints[3];
+    } header;
+    struct Table {
+        big_uint32_t tag, checksum, offset, length;
+    } table;
+    constexpr uint32_t kTrueType = 0x00010000, kOpenType = HB_TAG('O', 'T', 'T', 'O');
+
+    if (file.size() < sizeof header) return true;
+    std::memcpy(&header, file.data(), sizeof header);
+    if (header.version != kTrueType && header.version != kOpenType) return false;
+    if (file.size() < sizeof header + header.tableCount * sizeof table) return true;
+    for (size_t i = 0; i < header.tableCount; ++i) {
+        std::memcpy(&table, &file[sizeof header + i * sizeof table], sizeof table);
+        if (uint64_t(table.offset) + table.length > file.size()) return true;
+    }
+    return false;
+}
+
+} // namespace
 
 std::unique_ptr<Font> Font::Open(Container& store) {
     std::unique_ptr<Font> font(new Font(store));
@@ -16,7 +44,7 @@ std::unique_ptr<Font> Font::Open(Container& store) {
 
 bool Font::OpenFace() {
     const std::span<const Byte> bytes = mBytes.Get();
-    if (bytes.empty() || bytes.size() > INT_MAX) return false;
+    if (bytes.size() > INT_MAX || EndsInsideATable(bytes)) return false;
     FT_Library library;
     if (FT_Init_FreeType(&library)) throw std::bad_alloc();
     mLibrary.reset(library);

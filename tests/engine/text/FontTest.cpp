@@ -206,7 +206,7 @@ TEST_F(Font, CachesByTextAndSizeAndRefusesSizesThatMakeNoSense) {
 }
 
 TEST_F(Font, GivesNullOrStillDrawsForDamagedBytes) {
-    for (const size_t length : {size_t(0), size_t(11), size_t(400), DejaVuSans().size() / 2})
+    for (const size_t length : {size_t(0), size_t(11), size_t(400), DejaVuSans().size() / 2, DejaVuSans().size() - 9})
         EXPECT_FALSE(Load(DejaVuSans().substr(0, length))) << length;
 
     std::mt19937 random(2);
