@@ -1,0 +1,37 @@
+#pragma once
+
+#include "masks/GxTypedNotify.h"
+
+#include <mutex>
+#include <unordered_set>
+
+namespace Tinctora {
+
+/** Collects, from any thread, which of the gradings, layers and masks that an engine has cached changed or died, so
+ *  that the engine can act between two renders.
+ *
+ *  It listens to their distributors as long as it lives. Objects are known by their address alone and never touched. */
+class CGxChangeQueue : public CGxTypedNotify {
+public:
+    using Objects = std::unordered_set<const CGxRunTimeTypeInfo*>;
+
+    CGxChangeQueue();
+    CGxChangeQueue(const CGxChangeQueue&) = delete;
+    CGxChangeQueue& operator=(const CGxChangeQueue&) = delete;
+    ~CGxChangeQueue() override;
+
+    /// Asks for the object's next change. Call it before reading the object. What nobody watches is not collected.
+    void Watch(const CGxRunTimeTypeInfo* object);
+    /// Empties the queue. The objects in it are no longer watched, and may be gone.
+    Objects TakeChanged();
+
+    void OnObjectChanged(CGxRunTimeTypeInfo* object) final { OnObjectDestroyed(object); }
+    void OnObjectDestroyed(CGxRunTimeTypeInfo* object) final;
+
+private:
+    std::mutex mMutex;
+    Objects mWatched;
+    Objects mChanged;
+};
+
+} // namespace Tinctora

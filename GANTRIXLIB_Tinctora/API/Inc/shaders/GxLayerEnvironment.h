@@ -1,0 +1,25 @@
+#pragma once
+
+#include "zelmediatypes/ColorSpace.h"
+
+#include <memory>
+
+namespace ZV {
+struct ColorConvertParams;
+}
+
+namespace Tinctora {
+
+/// All that goes into a prepared layer beside its grading. An engine prepares its layers anew when this changes.
+struct SGxLayerEnvironment {
+    double fPixelSize = 1; ///< 1 at full size, 0.5 for a proxy of half of it
+    bool bColorSpaceAware = false;
+    zelmediatypes::color::ColorSpace frameColorSpace;
+    zelmediatypes::color::ColorManagementSettings settings;
+    /// Follows from the three above; null unless aware.
+    std::shared_ptr<ZV::ColorConvertParams> poConvertParams;
+
+    bool bGivesSameLayers(const SGxLayerEnvironment& other) const;
+};
+
+} // namespace Tinctora
