@@ -47,7 +47,7 @@ double Luma(At& at, V c) { return Dot3(c, at["lumaCoeff"]); }
 
 /// A root is too steep at 0 for floats to follow.
 V Root(At& at, V c, double fExponent = 1 / 2.4) {
-    for (int k = 0; k < 3; ++k) at.Below(c[k], 0, 2e-5 * Largest(Abs(c)));
+    for (int k = 0; k < 3; ++k) at.Below(c[k], 0, 4e-6 * Largest(Abs(c)));
     return Pow(c, fExponent);
 }
 V Signal(At& at, V c) { return Aware(at) ? (Root(at, c), at.Encode(c)) : Root(at, c); }
@@ -232,7 +232,7 @@ V ColorCurvesOf(At& at, V c) {
 V ColorCurves(At& at, V c) {
     if (!Aware(at)) return ColorCurvesOf(at, c);
     const V signal = SignedPow(ColorCurvesOf(at, SignedPow(at.Encode(c), 2.4)), 1 / 2.4);
-    at.bUndecided |= at.nColorMode == GxColorMode::kPQ && Largest(Abs(signal)) > 1.6; // on the way to its pole
+    at.bUndecided |= at.nColorMode == GxColorMode::kPQ && Largest(Abs(signal)) > 1.4; // on the way to its pole
     return at.Decode(signal);
 }
 
