@@ -50,8 +50,8 @@ enum {
 GX_INLINE Pixel ColorCurvesAt(Site s, int unit, Lanes value) {
     return Mad(CurvesAt(s, unit, 0.0625f, value), Parameter(s, kColorCurvesRange).x, Parameter(s, kColorCurvesRange).y);
 }
-GX_CALLED Pixel CurveSignal(Pixel c) { return WithAlpha(Pow(c, 0.416666f), c.w); }
-GX_CALLED Pixel CurveLinear(Pixel c) { return WithAlpha(Pow(c, 2.4f), c.w); }
+GX_INLINE Pixel CurveSignal(Pixel c) { return WithAlpha(Pow(c, 0.416666f), c.w); }
+GX_INLINE Pixel CurveLinear(Pixel c) { return WithAlpha(Pow(c, 2.4f), c.w); }
 
 GX_INLINE Pixel WithSaturationCurves(Site s, Pixel c, Lanes hue) {
     const Pixel weights = Parameter(s, kColorCurvesLuma);
