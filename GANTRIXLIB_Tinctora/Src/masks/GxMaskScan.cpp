@@ -106,6 +106,23 @@ void CoverSpan(const SEdgeRecord& span, const float* places, float* coverage, si
         cover([](float base, float exponent) { return std::pow(std::max(base, 0.0f), exponent); });
 }
 
+/// Puts a contour over what is in `output`, where it covers anything.
+void Paint(const float* coverage, float* output, size_t count, bool isPositive) {
+    const float base = isPositive ? 0 : 1, sign = isPositive ? 1 : -1;
+    const auto painted = [=](auto covered, auto before) {
+        const auto full = decltype(covered){} + 1;
+        return covered > 0 ? base + sign * (covered < full ? covered : full) : before;
+    };
+    // The compiler keeps the branches of the plain loop.
+    using Four [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;
+    size_t i = 0;
+    for (; i + 4 <= count; i += 4) {
+        Four& pixels = *reinterpret_cast<Four*>(output + i);
+        pixels = painted(*reinterpret_cast<const Four*>(coverage + i), pixels);
+    }
+    for (; i < count; ++i) output[i] = painted(coverage[i], output[i]);
+}
+
 } // namespace
 
 void CContour::InsertEdge(const SCrossing& left, const SCrossing& right) {
@@ -150,8 +167,13 @@ void CContour::ScanRow(double y, double x0, double x1, uint32_t width, uint32_t 
 
 void CContour::ComputeRowCoverage(double x0, double x1, uint32_t width, float* output) {
     const float step = float((x1 - x0) / width);
-    mRowPlaces.resize(width);
-    for (size_t i = 0; i < width; ++i) mRowPlaces[i] = float(x0) + step * float(int32_t(i));
+    const auto placeOf = [&](uint32_t i) { return float(x0) + step * float(i); };
+    if (width == 0) return;
+    // All rows of a frame have the same places.
+    if (mRowPlaces.size() != width || mRowPlaces.front() != placeOf(0) || mRowPlaces.back() != placeOf(width - 1)) {
+        mRowPlaces.resize(width);
+        for (uint32_t i = 0; i < width; ++i) mRowPlaces[i] = placeOf(i);
+    }
     const auto countPlaces = [&](auto isBefore) {
         return size_t(std::partition_point(mRowPlaces.begin(), mRowPlaces.end(), isBefore) - mRowPlaces.begin());
     };
@@ -169,9 +191,7 @@ void CContour::ComputeRowCoverage(double x0, double x1, uint32_t width, float* o
     for (size_t i = 1; i < mRowBorders.size(); i += 2)
         std::fill(coverage + mRowBorders[i - 1], coverage + mRowBorders[i], 1.0f);
 
-    const float base = mPositive ? 0 : 1, sign = mPositive ? 1 : -1;
-    for (size_t i = 0; i < width; ++i)
-        if (coverage[i] > 0) output[i] = base + sign * std::min(coverage[i], 1.0f);
+    Paint(coverage, output, width, mPositive);
 }
 
 } // namespace Tinctora
