@@ -36,6 +36,8 @@ public:
     void AddForAnyColor(QPixHandle picture, int64_t frame) const;
     /// Null when the cache does not have it. A format of 0 x 0 takes any size.
     host::QPixReference Find(int64_t frame, const host::FrameFormat& format) const;
+    /// The same without regard to the colours.
+    host::QPixReference FindInAnyColor(int64_t frame, const host::FrameFormat& format) const;
 
     /// Tells the host that the frame at this time will not come.
     void ReportError(int64_t ticks, const host::FrameFormat& format) const;

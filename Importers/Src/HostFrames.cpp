@@ -63,6 +63,14 @@ host::QPixReference HostFrames::Find(int64_t frame, const host::FrameFormat& for
     return host::QPixReference(found);
 }
 
+host::QPixReference HostFrames::FindInAnyColor(int64_t frame, const host::FrameFormat& format) const {
+    QPixHandle found = nullptr;
+    if (const auto* cache = Zarquin::GetQPixCacheSuite())
+        cache->Find(mImporterID, kStream, static_cast<uint32_t>(frame), 1, &format, &found, GetBytes(mSettings),
+                    GetSize(mSettings));
+    return host::QPixReference(found);
+}
+
 void HostFrames::ReportError(int64_t ticks, const host::FrameFormat& format) const {
     if (const auto* reports = Zarquin::GetHostSuite<host::ImporterErrorReportingSuite>())
         reports->ReportFrameError(mImporterID, kStream, ticks, &format, GetBytes(mSettings), GetSize(mSettings));

@@ -23,11 +23,14 @@ using SamplePtr = SharedPtr<const Sample>;
 Result makeSample(uint64_t frame, Types::Rational duration, Metadata::MetaElementPtr metadata,
                   SharedPtr<Platform::IMemoryBlock> block, SamplePtr& out);
 
-/// Takes row `y`, counted from the top: red, green and blue, which it may overwrite. Several threads call it at once.
-using RowSink = std::function<void(uint32_t y, float* const* channels)>;
+/// Takes row `y`, counted from the top: its red, green and blue.
+using RowSink = std::function<void(uint32_t y, const float* const* channels)>;
+/// A band of rows begins at a multiple of this.
+constexpr uint32_t kBandRows = 32;
 
-/// Computes the picture of a decoded sample. Fails for a sample that is still raw, or has another size.
-Result readRows(const Sample& sample, uint32_t width, uint32_t height, const RowSink& sink);
+/** Computes the picture of a decoded sample, in bands on several threads. Each band gets a sink of its own, and gives
+ *  it its rows in order. Fails for a sample that is still raw, or has another size. */
+Result readRows(const Sample& sample, uint32_t width, uint32_t height, const std::function<RowSink()>& makeSink);
 
 /// A transform that is ready to run. Any number of threads may use it at once.
 class ITransformInstance : public IInterfaceObject {
@@ -63,7 +66,7 @@ public:
 /// Is told the input (the metadata) and the parameters, and then offers outputs. One thread at a time.
 class ITransformFactory : public IInterfaceObject {
 public:
-    /// Null until they are set.
+    /// Null while there are none.
     virtual const Metadata::MetaElement* metadata() const = 0;
     virtual const Metadata::MetaElement* parameters() const = 0;
     virtual Result setMetadata(Metadata::MetaElementPtr metadata) = 0;

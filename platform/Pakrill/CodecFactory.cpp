@@ -1,5 +1,6 @@
 #include "Pakrill/CodecFactory.h"
 
+#include "Pakrill/ArriRawDecode.h"
 #include "Pakrill/JPEG2000Decompressor.h"
 #include "Pakrill/SessionDecompressor.h"
 #include "zelcore/Debug.h"
@@ -38,6 +39,11 @@ const IntraCodec* FindCodec(CodecType type, CodecVendor vendor) {
 
 using Maker = std::function<std::shared_ptr<DecompressorBase>()>;
 
+/// Decompressors of camera raw frames, which are not libavcodec's.
+constexpr std::pair<CodecType, std::shared_ptr<DecompressorBase> (*)()> kRawCodecs[] = {
+    {MakeCodecType("arri"), MakeArriRawDecompressor},
+};
+
 /// What SetMaker was given.
 class AddedMakers {
 public:
@@ -60,6 +66,14 @@ private:
     std::mutex mMutex;
     std::map<std::pair<CodecType, CodecVendor>, Maker> mMakers;
 };
+
+/// Empty for the codecs of kCodecs, and for unknown ones.
+Maker FindMaker(CodecType codec, CodecVendor vendor) {
+    if (Maker added = AddedMakers::Instance().Find(codec, vendor)) return added;
+    for (const auto& [type, make] : kRawCodecs)
+        if (type == codec && vendor >= kFirstSoftwareVendor) return make;
+    return {};
+}
 
 /// Codecs that hardware decodes, with references between their frames or without.
 AVCodecID FindSessionCodec(CodecType type, CodecVendor vendor) {
@@ -98,7 +112,7 @@ CodecErrorType CodecFactory::MakeDecompressor(CodecType codec, std::shared_ptr<D
         out = std::make_shared<SessionDecompressor>(session);
         return kCodecNoError;
     }
-    if (const Maker make = AddedMakers::Instance().Find(codec, vendor)) {
+    if (const Maker make = FindMaker(codec, vendor)) {
         out = make();
         return out ? kCodecNoError : kCodecFailed;
     }
@@ -113,7 +127,7 @@ CodecErrorType CodecFactory::MakeDecompressor(CodecType codec, std::shared_ptr<D
 }
 
 bool CodecFactory::IsDecompressorAvailable(CodecType codec, CodecVendor vendor) {
-    return AddedMakers::Instance().Find(codec, vendor) || FindCodec(codec, vendor) != nullptr;
+    return FindMaker(codec, vendor) || FindCodec(codec, vendor) != nullptr;
 }
 
 void CodecFactory::SetMaker(CodecType codec, CodecVendor vendor, Maker make) {

@@ -1,5 +1,6 @@
 #include "Plexon/VideoFrames.h"
 
+#include "Plexon/HardwareResidentVideoFrame.h"
 #include "Sorvane/Sorvane.h"
 #include "zelcore/ResultCodes.h"
 #include "zelmediatypes/PlaneLayout.h"
@@ -41,8 +42,21 @@ public:
     }
     int32_t GetRowBytes() const override { return mPicture.rowBytes; }
 
-private:
+protected:
     const host::Picture mPicture;
+};
+
+class SelfFillingVideoFrame final : public MemoryVideoFrame, public IHardwareResidentVideoFrame {
+public:
+    SelfFillingVideoFrame(host::Picture picture, FillPicture fill)
+        : MemoryVideoFrame(std::move(picture)), mFill(std::move(fill)) {}
+
+    int32_t AcquireHardwareMemory(const std::shared_ptr<void>& parameters) override {
+        return mFill(parameters, mPicture);
+    }
+
+private:
+    const FillPicture mFill;
 };
 
 host::Picture GetPicture(const VideoFrameRef& frame) {
@@ -65,6 +79,7 @@ host::Picture GetPicture(const VideoFrameRef& frame) {
 
 IVideoFrameMemoryAccess::~IVideoFrameMemoryAccess() = default;
 IVideoFrame2DPixelMemoryAccess::~IVideoFrame2DPixelMemoryAccess() = default;
+IHardwareResidentVideoFrame::~IHardwareResidentVideoFrame() = default;
 
 int32_t CreateVideoFrame(VideoFrameRef& out, zelmediatypes::PixelFormat format, int32_t width, int32_t height,
                          zelmediatypes::PixelAspectRatio pixelAspectRatio,
@@ -76,6 +91,14 @@ int32_t CreateVideoFrame(VideoFrameRef& out, zelmediatypes::PixelFormat format, 
     picture.colorSpace = colorSpace;
     out = std::make_shared<MemoryVideoFrame>(std::move(picture));
     return host::kNoError;
+}
+
+int32_t CreateHardwareResidentVideoFrame(VideoFrameRef& out, zelmediatypes::PixelFormat format, int32_t width,
+                                         int32_t height, zelmediatypes::PixelAspectRatio pixelAspectRatio,
+                                         const zelmediatypes::color::ColorSpace& colorSpace, FillPicture fill) {
+    const int32_t result = CreateVideoFrame(out, format, width, height, pixelAspectRatio, colorSpace);
+    if (out) out = std::make_shared<SelfFillingVideoFrame>(GetPicture(out), std::move(fill));
+    return result;
 }
 
 VideoFrameRef CreateVideoSubFrame(const VideoFrameRef& frame, const zelmediatypes::Rect& area) {

@@ -32,13 +32,13 @@ void HostReports::Add(UsageReport report) { Append(mMutex, mUsage, std::move(rep
 void HostReports::Add(zelappsupport::analytics::SDMEvent event) { Append(mMutex, mAnalytics, std::move(event)); }
 
 void HostReports::AddRefusal(uint32_t importerId, const std::string& reason) {
-    constexpr uint32_t kError = 3;
+    constexpr uint32_t kFrameErrorEvent = 515;
     {
         const std::lock_guard lock(mMutex);
         if (mRefusals.size() == kMost) mRefusals.clear();
         if (!mRefusals.emplace(importerId, reason).second) return;
     }
-    Add(EventReport{kError, u"Frames cannot be decoded", zelcore::string::Std8ToUTF16String(reason)});
+    Add(EventReport{kFrameErrorEvent, u"Frames cannot be decoded", zelcore::string::Std8ToUTF16String(reason)});
 }
 
 std::vector<EventReport> HostReports::GetEvents() const { return CopyOf(mMutex, mEvents); }

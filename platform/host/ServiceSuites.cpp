@@ -53,7 +53,9 @@ int32_t StringToUTF16(const HostString* string, char16_t* buffer, uint32_t* leng
 constexpr char kSoftwareRenderDevice[] = "F33089E2-1EDE-47C1-8A9E-B232BB1CC1A4";
 
 int32_t GetRenderDevice(char* identifier) {
-    std::memcpy(identifier, kSoftwareRenderDevice, sizeof(kSoftwareRenderDevice));
+    std::string device = zelcore::debug::DebugDatabase::Instance().GetEntry("host.RenderDevice", kSoftwareRenderDevice);
+    device.resize(sizeof(kSoftwareRenderDevice) - 1);
+    std::memcpy(identifier, device.c_str(), sizeof(kSoftwareRenderDevice));
     return kNoError;
 }
 

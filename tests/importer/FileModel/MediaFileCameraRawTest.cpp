@@ -1,4 +1,3 @@
-#include "CameraRaw/ArriRawContext.h"
 #include "CameraRaw/RDControlColor.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"

@@ -245,7 +245,7 @@ TEST(Decompressor, JPEG2000ColorsFollowTheFile) {
 
 TEST(Decompressor, CodecsWithoutDecoderAreRefused) {
     std::shared_ptr<DecompressorBase> decompressor;
-    EXPECT_NE(CodecFactory::MakeDecompressor(MakeCodecType("arri"), decompressor, 5), 0);
+    EXPECT_NE(CodecFactory::MakeDecompressor(MakeCodecType("none"), decompressor, 5), 0);
     EXPECT_FALSE(decompressor);
     EXPECT_FALSE(CodecFactory::IsDecompressorAvailable(MakeCodecType("avci"), 0));
     EXPECT_TRUE(CodecFactory::IsDecompressorAvailable(MakeCodecType("avci"), 4));

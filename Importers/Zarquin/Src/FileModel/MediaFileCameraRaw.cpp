@@ -1,5 +1,6 @@
+#include "CameraRaw/ArriDeviceRegistry.h"
 #include "CameraRaw/ArriMxfClipReader.h"
-#include "CameraRaw/ArriRawContext.h"
+#include "CameraRaw/ArriRawInitialize.h"
 #include "CameraRaw/RDControlColor.h"
 #include "CameraRaw/SourceSettings.h"
 #include "FileModel/CustomReader.h"
@@ -45,7 +46,7 @@ void MediaFileDescriptor::CreateArriRawContext() {
     ScopedLock lock(*mMutex, "CreateArriRawContext");
     if (mArriRawAllocator && mArriRawInitialize) return;
     mArriRawAllocator.Set(std::make_shared<ArriRaw::ArriRawAllocator>());
-    ArriDeviceRegistry::Enumerate();
+    ArriDeviceRegistry::GetInstance().Enumerate();
     mArriRawInitialize.Set(std::make_shared<ArriRaw::ArriRawInitialize>());
 }
 

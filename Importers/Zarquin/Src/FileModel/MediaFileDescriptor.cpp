@@ -1,7 +1,6 @@
 #include "FileModel/MediaFileDescriptor.h"
 
 #include "CameraRaw/ArriMxfClipReader.h"
-#include "CameraRaw/ArriRawContext.h"
 #include "CameraRaw/RDControlColor.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "CustomFileDataSource.h"
