@@ -12,8 +12,10 @@ CGxMutex* ptGxTemplateCacheMutex();
 
 /** The cache's record of that name. The first call makes it, outside the lock, from `pcBuiltInText` when that is given
  *  and else from the shader manager's template; its passes are `name` unless the text declares some.
+ *  Its script may read "__PixelSize", which is 1, and "__AlgorithmVersion", which is the first caller's: a layer sets
+ *  both in its copy.
  *  Null when the library has no such template, and for a marker: a name that begins with "__". Any thread may call. */
-const CGxSimpleTemplateParser::SCachedTemplate* poGxGetCachedTemplate(const CGxString& name,
+const CGxSimpleTemplateParser::SCachedTemplate* poGxGetCachedTemplate(const CGxString& name, double algorithmVersion,
                                                                       const char* pcBuiltInText = nullptr);
 
 } // namespace Tinctora
