@@ -76,6 +76,14 @@ size_t nCross(const Piece& piece, const SVertexPair& a, const SVertexPair& b, do
     return count;
 }
 
+/// Of two that end at one place, the later comes first. Sorting each in as it is found would be quadratic, and a
+/// damaged file can put a million into one row.
+void SortByRightEnds(std::vector<SEdgeRecord>& records) {
+    std::reverse(records.begin(), records.end());
+    std::stable_sort(records.begin(), records.end(),
+                     [](const SEdgeRecord& a, const SEdgeRecord& b) { return a.right.x < b.right.x; });
+}
+
 /// The profile of the feather: from 0 at its outer edge to 1 at its inner. `power` raises to 2 * exponent + 1.
 template <class Power>
 float fFalloff(float t, float weight, Power power) {
@@ -125,11 +133,6 @@ void Paint(const float* coverage, float* output, size_t count, bool isPositive) 
 
 } // namespace
 
-void CContour::InsertEdge(const SCrossing& left, const SCrossing& right) {
-    const auto endsEarlier = [&](const SEdgeRecord& record) { return record.right.x < right.x; };
-    mEdges.insert(std::partition_point(mEdges.begin(), mEdges.end(), endsEarlier), {left, right});
-}
-
 uint32_t CContour::nAppendEdges(std::vector<SEdgeRecord>& records) const {
     try {
         records.insert(records.end(), mEdges.begin(), mEdges.end());
@@ -151,7 +154,7 @@ void CContour::ScanRow(double y, double x0, double x1, uint32_t width, uint32_t 
         const SCrossing &left = last.x < first.x ? last : first, &right = last.x < first.x ? first : last;
         // An inner edge counts wherever it lies: it tells inside from outside.
         if (first.nInner || (left.x != right.x && float(x0) <= right.x && left.x <= float(x1 - 1)))
-            InsertEdge(left, right);
+            mEdges.push_back({left, right});
     };
     const SVertexPair* a = &mOutline.back();
     for (SVertexPair& b : mOutline) {
@@ -162,6 +165,7 @@ void CContour::ScanRow(double y, double x0, double x1, uint32_t width, uint32_t 
         }
         a = &b;
     }
+    SortByRightEnds(mEdges);
     if (!mEdges.empty() && !collect) ComputeRowCoverage(x0, x1, width, output + size_t(row) * width);
 }
 

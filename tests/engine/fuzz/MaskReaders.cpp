@@ -47,9 +47,10 @@ void ReadMask(CGxXMLFile& reader) {
     constexpr size_t kMostSamplesInTime = 2000;
     float row[kSize] = {};
     mask->SetTime(2.5);
-    mask->SetFrameRect({0, 0, kSize, kSize}, false);
-    mask->BuildRasterEdges(kSize / 2, 0, kSize, kSize, 0, row, false);
+    mask->UpdateShape(kSize, kSize);
+    // One contour only: each may take its 2^20 samples, and a dozen would exceed the fuzzer's memory.
     Mask::CContour& first = *mask->GetData().poGetAt(0);
+    first.ScanRow(kSize / 2, 0, kSize, kSize, 0, row, false);
     if (first.GetOutline().size() < kMostSamplesInTime) first.BuildTriangleBins(kSize, kSize, {1, 1}, {});
     mask->MoveKey(0, 3);
     mask->DeleteKey(3);

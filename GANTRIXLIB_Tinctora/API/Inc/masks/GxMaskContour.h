@@ -246,7 +246,6 @@ private:
     /// The end of the samples of the segment that starts at a point.
     size_t nGetSegmentEnd(size_t index) const;
     void UpdateOutlineFalloff();
-    void InsertEdge(const SCrossing& left, const SCrossing& right);
 
     IGxKeyframeEditor* mEditor = nullptr;
     double mTime = 0;
