@@ -1,6 +1,7 @@
 #include "masks/GxMaskContour.h"
 #include "services/GxError.h"
 #include "services/GxLocalizationDictionary.h"
+#include "services/GxQuotedText.h"
 #include "services/GxXMLFile.h"
 
 #include <algorithm>
@@ -13,7 +14,6 @@ using CPointPair = CGxShadingMask::CPointPair;
 
 constexpr uint32_t kIndentStep = 2;
 constexpr unsigned kDecimals = 15;
-constexpr char kQuoteEntity[] = "&quot;";
 
 /// The children of a point, in the order in which they are written.
 constexpr struct SPointElement {
@@ -165,9 +165,7 @@ void CGxShadingMask::WriteXML(CGxString& out, uint32_t indent) const {
 
 void CGxShadingMask::WriteXML(CGxString& out, uint32_t indent, bool animated) const {
     indent += kIndentStep;
-    CGxString name = mData->sName;
-    name.bReplace("\"", kQuoteEntity);
-    out += CGxString::sXMLElement("name", indent, name);
+    out += CGxString::sXMLElement("name", indent, sGxEscapeQuotes(mData->sName));
     if (mKind == kVignette) {
         for (const auto& element : kVignetteElements)
             out += sRealElement(element.name, indent, mVignette.*element.value);
@@ -197,7 +195,7 @@ CGxRef<CGxShadingMask> CGxShadingMask::poReadXML(CGxXMLFile& reader, std::unique
             Report(error, std::move(contourError));
             continue;
         }
-        if (reader.bIsTag("name")) data.sName = reader.sGetValue();
+        if (reader.bIsTag("name")) data.sName = sGxUnescapeQuotes(reader.sGetValue());
         if (reader.bIsTag("width")) reader.sGetValue().bGetDouble(drawn->mReferenceSize.x);
         if (reader.bIsTag("height")) reader.sGetValue().bGetDouble(drawn->mReferenceSize.y);
         if (reader.bIsTag("activecontour")) reader.sGetValue().bGetUInt(active);
@@ -210,7 +208,6 @@ CGxRef<CGxShadingMask> CGxShadingMask::poReadXML(CGxXMLFile& reader, std::unique
     }
 
     if (data.bIsEmpty()) return vignette;
-    data.sName.bReplace(kQuoteEntity, "\"");
     data.poActiveContour = data.poGetAt(std::min(active, data.nGetCount() - 1));
     return drawn;
 }

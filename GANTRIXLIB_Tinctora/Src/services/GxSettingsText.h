@@ -10,7 +10,6 @@
 namespace GxSettingsText {
 
 constexpr char kDeclaration[] = "<?xml version=\"1.0\" ?>\n\n";
-constexpr char kEscapedQuote[] = "&quot;";
 /// The root element counts as one.
 constexpr unsigned kMostLevels = 256;
 /// Each key repeats the names of its groups: without a limit, a small file could fill the memory.

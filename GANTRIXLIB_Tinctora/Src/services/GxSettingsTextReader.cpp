@@ -1,5 +1,6 @@
 #include "services/GxSettingsText.h"
 
+#include "services/GxQuotedText.h"
 #include "services/GxXMLFile.h"
 
 #include <algorithm>
@@ -124,9 +125,7 @@ private:
         std::stable_sort(mValues.begin(), mValues.end(),
                          [](const Value& a, const Value& b) { return a.hash < b.hash; });
         for (const Value& read : mValues) {
-            CGxString text(read.text);
-            text.bReplace(kEscapedQuote, "\"");
-            auto value = std::make_unique<CGxValue>(CGxString(), text);
+            auto value = std::make_unique<CGxValue>(CGxString(), sGxUnescapeQuotes(CGxString(read.text)));
             const std::unique_ptr<CGxValue> earlier(mContent.values.poFind(read.key));
             mContent.values.bSet(read.key, value.release());
         }

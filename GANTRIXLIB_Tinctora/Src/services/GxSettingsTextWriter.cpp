@@ -1,5 +1,6 @@
 #include "services/GxSettingsText.h"
 
+#include "services/GxQuotedText.h"
 #include "zelcore/Trace.h"
 
 #include <algorithm>
@@ -78,9 +79,7 @@ private:
     }
 
     void WriteValue(CGxString& out, unsigned indent) const {
-        CGxString text = mValue->sGetString();
-        text.bReplace("\"", kEscapedQuote);
-        out += CGxString::sXMLElement(mName, indent, text);
+        out += CGxString::sXMLElement(mName, indent, sGxEscapeQuotes(mValue->sGetString()));
     }
 
     void WriteObject(CGxString& out, unsigned indent) const {

@@ -162,6 +162,7 @@ private:
 
     static std::shared_ptr<float[]> poAllocate(size_t entries);
     static bool bIsAllowedSize(uint32_t size, bool is3D) { return size <= (is3D ? kMax3DSize : kMax1DSize); }
+    void ShareContents(const CGx3DLUT& source);
     void ReplaceTable(std::shared_ptr<float[]> table);
     void LeaveCache();
 

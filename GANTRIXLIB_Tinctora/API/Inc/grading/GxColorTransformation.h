@@ -64,8 +64,12 @@ private:
     /// Takes the curve off the front of `text`.
     static bool bParseCurve(std::string_view& text, CGxAnimation& curve);
     void SetIdentityKeys(size_t channel);
+    /// A script must have run for that input.
+    double fGetOutput(size_t channel, double input) const;
 
     static constexpr size_t kColors = 3, kAlpha = 3, kChannels = 4;
+    static constexpr std::string_view kInputName = "in";
+    static constexpr std::string_view kOutputNames[kChannels] = {"red", "green", "blue", "alpha"};
 
     std::vector<CGxAnimation> mCurves; ///< none, or one for each channel
     std::unique_ptr<Tinctora::CGx3DLUT> mLUT;

@@ -79,6 +79,7 @@ public:
         /// added at its own time.
         void SetKeyAt(uint32_t index, Key key);
         /// An empty grading takes the place of the last key that goes.
+        void DeleteKey(uint32_t index);
         void DeleteKeyAt(double time);
         void MoveKey(double from, double to);
 

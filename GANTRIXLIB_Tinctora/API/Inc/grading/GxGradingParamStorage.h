@@ -5,6 +5,7 @@
 #include "services/GxXMLObject.h"
 
 #include <memory>
+#include <vector>
 
 class IGxTimeMapping;
 
@@ -99,7 +100,7 @@ public:
     void UnmarkAllLayers();
     /// Extends the marks over whole runs of linked layers.
     void MarkLinkedRuns();
-    /// `position`, when given, goes down with each marked layer before it.
+    /// `position`, when given, goes down with each layer removed before it.
     void RemoveMarkedLayers(uint32_t* position = nullptr);
     CGxRef<CGxGradingParamStorage> poCopyMarkedLayers() const;
     /** Pastes marked copies of the source's layers. A `groupName` puts them into a new group, or with `merge` renames
@@ -164,6 +165,9 @@ public:
 
 private:
     void AdoptCopyOf(const CData& data);
+    bool bPlaceLayer(uint32_t index, std::unique_ptr<Layer> layer);
+    /// What the clipboard takes, from the last layer to the first.
+    std::vector<uint32_t> GetMarkedLayers() const;
     bool bIsMarked(uint32_t index) const {
         return index == nGetSelectedLayer() || poGetLayer(index)->GetData().bMarked;
     }

@@ -134,7 +134,7 @@ private:
 
     CShaderData& GetSharedData() const { return static_cast<CShaderData&>(*mData); }
     CShaderData& GetWritableData();
-    /// Null for a free layer.
+    /// Null unless the layer is linked and has an owner.
     CGxShaderParamStorage* poFindHead() const;
     bool bCancelsWithNeighbor() const;
 
