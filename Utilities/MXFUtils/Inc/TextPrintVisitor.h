@@ -4,9 +4,8 @@
 
 namespace MXFUtils {
 
-/** Traces one metadata value, its type and its content, in the category "MXFUtils" at level 5. Hand it to the value's
- *  `accept`. Costs nothing while the category is silent. */
-class TextPrintVisitor final : public MSDK::Pro::Types::Visitors::Visitor {
+/** Brings the values of all types that are shown in traces to one operation, with the name of their type. */
+class PrintedValueVisitor : public MSDK::Pro::Types::Visitors::Visitor {
 public:
     using Visitor::visit;
     void visit(const MSDK::Pro::Types::StrongReference&) override;
@@ -37,6 +36,18 @@ public:
     void visit(const MSDK::Pro::Types::Int16&) override;
     void visit(const MSDK::Pro::Types::Boolean&) override;
     void visit(const MSDK::Pro::Types::AUID&) override;
+
+protected:
+    virtual void VisitValue(std::string_view type, const MSDK::Pro::Types::SimpleDataType& value) = 0;
+};
+
+/// As in "<UInt32 4096/>". Bytes that nobody can interpret are not shown.
+std::string DescribeValue(std::string_view type, const MSDK::Pro::Types::SimpleDataType& value);
+
+/** Traces one metadata value, its type and its content, in the category "MXFUtils" at level 5. Hand it to the value's
+ *  `accept`. Costs nothing while the category is silent. */
+class TextPrintVisitor final : public PrintedValueVisitor {
+    void VisitValue(std::string_view type, const MSDK::Pro::Types::SimpleDataType& value) override;
 };
 
 } // namespace MXFUtils

@@ -6,46 +6,42 @@ namespace MXFUtils {
 
 using namespace MSDK::Pro;
 
-namespace {
+void PrintedValueVisitor::visit(const Types::StrongReference& value) { VisitValue("StrongReference", value); }
+void PrintedValueVisitor::visit(const Types::WeakReference& value) { VisitValue("WeakReference", value); }
+void PrintedValueVisitor::visit(const Types::Unknown& value) { VisitValue("Unknown", value); }
+void PrintedValueVisitor::visit(const Types::UUID& value) { VisitValue("UUID", value); }
+void PrintedValueVisitor::visit(const Types::UTF8String& value) { VisitValue("UTF8String", value); }
+void PrintedValueVisitor::visit(const Types::UTF16String& value) { VisitValue("UTF16String", value); }
+void PrintedValueVisitor::visit(const Types::UTF16& value) { VisitValue("UTF16", value); }
+void PrintedValueVisitor::visit(const Types::UniversalLabel& value) { VisitValue("UniversalLabel", value); }
+void PrintedValueVisitor::visit(const Types::UMID64& value) { VisitValue("UMID64", value); }
+void PrintedValueVisitor::visit(const Types::UMID32& value) { VisitValue("UMID32", value); }
+void PrintedValueVisitor::visit(const Types::UInt8& value) { VisitValue("UInt8", value); }
+void PrintedValueVisitor::visit(const Types::UInt64& value) { VisitValue("UInt64", value); }
+void PrintedValueVisitor::visit(const Types::UInt32& value) { VisitValue("UInt32", value); }
+void PrintedValueVisitor::visit(const Types::UInt16& value) { VisitValue("UInt16", value); }
+void PrintedValueVisitor::visit(const Types::SignalStandard& value) { VisitValue("SignalStandard", value); }
+void PrintedValueVisitor::visit(const Types::Rational& value) { VisitValue("Rational", value); }
+void PrintedValueVisitor::visit(const Types::Position& value) { VisitValue("Position", value); }
+void PrintedValueVisitor::visit(const Types::Orientation& value) { VisitValue("Orientation", value); }
+void PrintedValueVisitor::visit(const Types::LocalTag& value) { VisitValue("LocalTag", value); }
+void PrintedValueVisitor::visit(const Types::Length& value) { VisitValue("Length", value); }
+void PrintedValueVisitor::visit(const Types::ISO8String& value) { VisitValue("ISO8String", value); }
+void PrintedValueVisitor::visit(const Types::ISO7String& value) { VisitValue("ISO7String", value); }
+void PrintedValueVisitor::visit(const Types::Int8& value) { VisitValue("Int8", value); }
+void PrintedValueVisitor::visit(const Types::Int64& value) { VisitValue("Int64", value); }
+void PrintedValueVisitor::visit(const Types::Int32& value) { VisitValue("Int32", value); }
+void PrintedValueVisitor::visit(const Types::Int16& value) { VisitValue("Int16", value); }
+void PrintedValueVisitor::visit(const Types::Boolean& value) { VisitValue("Boolean", value); }
+void PrintedValueVisitor::visit(const Types::AUID& value) { VisitValue("AUID", value); }
 
-/// Each type has a function, and so a trace site, of its own.
-template <class T>
-void Print(const char* type, const T& value) {
-    ZEL_TRACE("MXFUtils", 5, "\t\t<" << type << " " << Utils::wstringToString(value.toString()) << "/>");
+std::string DescribeValue(std::string_view type, const Types::SimpleDataType& value) {
+    const bool isShown = !dynamic_cast<const Types::Unknown*>(&value);
+    return "<" + std::string(type) + " " + (isShown ? Utils::wstringToString(value.toString()) : "") + "/>";
 }
 
-/// Bytes that nobody can interpret are not shown.
-void Print(const char* type, const Types::Unknown&) { ZEL_TRACE("MXFUtils", 5, "\t\t<" << type << " />"); }
-
-} // namespace
-
-void TextPrintVisitor::visit(const Types::StrongReference& value) { Print("StrongReference", value); }
-void TextPrintVisitor::visit(const Types::WeakReference& value) { Print("WeakReference", value); }
-void TextPrintVisitor::visit(const Types::Unknown& value) { Print("Unknown", value); }
-void TextPrintVisitor::visit(const Types::UUID& value) { Print("UUID", value); }
-void TextPrintVisitor::visit(const Types::UTF8String& value) { Print("UTF8String", value); }
-void TextPrintVisitor::visit(const Types::UTF16String& value) { Print("UTF16String", value); }
-void TextPrintVisitor::visit(const Types::UTF16& value) { Print("UTF16", value); }
-void TextPrintVisitor::visit(const Types::UniversalLabel& value) { Print("UniversalLabel", value); }
-void TextPrintVisitor::visit(const Types::UMID64& value) { Print("UMID64", value); }
-void TextPrintVisitor::visit(const Types::UMID32& value) { Print("UMID32", value); }
-void TextPrintVisitor::visit(const Types::UInt8& value) { Print("UInt8", value); }
-void TextPrintVisitor::visit(const Types::UInt64& value) { Print("UInt64", value); }
-void TextPrintVisitor::visit(const Types::UInt32& value) { Print("UInt32", value); }
-void TextPrintVisitor::visit(const Types::UInt16& value) { Print("UInt16", value); }
-void TextPrintVisitor::visit(const Types::SignalStandard& value) { Print("SignalStandard", value); }
-void TextPrintVisitor::visit(const Types::Rational& value) { Print("Rational", value); }
-void TextPrintVisitor::visit(const Types::Position& value) { Print("Position", value); }
-void TextPrintVisitor::visit(const Types::Orientation& value) { Print("Orientation", value); }
-void TextPrintVisitor::visit(const Types::LocalTag& value) { Print("LocalTag", value); }
-void TextPrintVisitor::visit(const Types::Length& value) { Print("Length", value); }
-void TextPrintVisitor::visit(const Types::ISO8String& value) { Print("ISO8String", value); }
-void TextPrintVisitor::visit(const Types::ISO7String& value) { Print("ISO7String", value); }
-void TextPrintVisitor::visit(const Types::Int8& value) { Print("Int8", value); }
-void TextPrintVisitor::visit(const Types::Int64& value) { Print("Int64", value); }
-void TextPrintVisitor::visit(const Types::Int32& value) { Print("Int32", value); }
-void TextPrintVisitor::visit(const Types::Int16& value) { Print("Int16", value); }
-void TextPrintVisitor::visit(const Types::Boolean& value) { Print("Boolean", value); }
-void TextPrintVisitor::visit(const Types::AUID& value) { Print("AUID", value); }
+void TextPrintVisitor::VisitValue(std::string_view type, const Types::SimpleDataType& value) {
+    ZEL_TRACE("MXFUtils", 5, "\t\t" << DescribeValue(type, value));
+}
 
 } // namespace MXFUtils

@@ -1,35 +1,86 @@
 #pragma once
 
+#include "ArriImageSdk/Transform.h"
+#include "CameraRaw/ArriClipFile.h"
 #include "CameraRaw/ArriRawSourceSettings.h"
+#include "SharedSlot.h"
+#include "zelcore/Threads.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 
+struct arrimxf_buffer_t;
+struct arrimxf_dyn_metadata_t;
 struct arrimxf_file_t;
+struct arrimxf_position_t;
 
 namespace ArriRaw::DataIO {
 
-/** Opens a file through the camera maker's MXF library, which knows ARRIRAW clips.
+/** One ARRIRAW clip, read through the camera maker's MXF library, in the terms of the maker's image library.
  *
- *  This system has no such library: no file opens, and every clip is one that isn't ARRIRAW. */
+ *  Frames count as they are stored: the caller adds the origin. Any thread may call. What builds metadata throws
+ *  ArriImageSdk::Error when the image library does not allow a name. */
 class ArriMxfClipReader {
 public:
-    explicit ArriMxfClipReader(std::u16string path) : mPath(std::move(path)) {}
+    using AllocatorPtr = ArriImageSdk::SharedPtr<ArriImageSdk::Platform::IMemoryAllocator>;
+    using BlockPtr = ArriImageSdk::SharedPtr<ArriImageSdk::Platform::IMemoryBlock>;
 
+    /// Throws std::runtime_error when the file does not open.
+    explicit ArriMxfClipReader(std::u16string path);
+
+    /// Whether it is an ARRIRAW clip with at least one whole frame. Other files cost one small read.
+    bool Open();
     /// Opens the clip and reads what developing it needs.
-    bool Initialize() { return Open(); }
-    bool Open() { return false; }
-    /// Empty while the clip is not open.
-    std::shared_ptr<arrimxf_file_t> GetFileHandle() const { return mFile; }
+    bool Initialize();
+    /// Empty unless the last Open or Initialize answered true.
+    std::shared_ptr<arrimxf_file_t> GetFileHandle() const { return mFile.Get(); }
 
-    const Zarquin::ArriRawSourceSettings& GetDevelopmentSettings() const { return mDevelopmentSettings; }
-    /// Takes the settings that the camera recorded.
-    bool LoadDefaultDevelopmentSettings() { return false; }
+    /// A copy for the caller, with the values of frame 0. Empty when the file does not describe its pictures.
+    ArriImageSdk::Metadata::MetaElementPtr GetClipMetadata();
+
+    /** False for a frame that the clip does not have or that cannot be read. The block of an HDE frame is larger than
+     *  the frame. With `makeSample` it goes into the sample; otherwise `sample` is left empty. */
+    bool ArriRawReadSample(uint64_t frame, const AllocatorPtr& allocator, BlockPtr& block,
+                           ArriImageSdk::Transform::SamplePtr& sample, bool makeSample);
+    bool ReadSample(uint64_t frame, const AllocatorPtr& allocator, ArriImageSdk::Transform::SamplePtr& sample);
+    bool ReadFrameBuffer(uint64_t frame, const AllocatorPtr& allocator, BlockPtr& block);
+
+    /// In seconds, of the frame that was read last; 0/1 before, and when its rate is not known.
+    int GetSampleDurationNumerator() const;
+    int GetSampleDurationDenominator() const;
+
+    /// What the camera recorded for the frame; zeros for what it did not.
+    arrimxf_dyn_metadata_t ReadArriRawDynamicMetadata(uint64_t frame);
+
+    /// Takes the settings that the camera recorded. False without clip metadata.
+    bool LoadDefaultDevelopmentSettings();
+    /// All zeros before they are loaded.
+    Zarquin::ArriRawSourceSettings GetDevelopmentSettings() const;
+    /// What the decoder offers for this clip; nothing without clip metadata.
+    std::optional<ArriImageSdk::Metadata::Reflect::MetaDescriptor::NumericRange> ReadExposureIndexRange();
+
+    /// How the MXF library reads; `user` is the reader.
+    static int64_t ArriRawReadCallback(const arrimxf_buffer_t* buffer, uint64_t offsetInBuffer,
+                                       const arrimxf_position_t* position, uint64_t count, void* user);
 
 private:
-    std::u16string mPath;
-    std::shared_ptr<arrimxf_file_t> mFile;
-    Zarquin::ArriRawSourceSettings mDevelopmentSettings{};
+    void BuildClipMetadata();
+    bool ReadPicture(uint64_t frame, ArriImageSdk::Platform::IMemoryAllocator& allocator, BlockPtr& block);
+    uint64_t ChooseBlockSize(uint64_t frameSize);
+    bool ReadAt(uint64_t offset, void* bytes, uint64_t size);
+
+    /// Guards all members. The library reads through the callback, so every call that may read is made under it too.
+    mutable zelcore::threads::RecursiveMutex mMutex;
+    const std::u16string mPath;
+    const std::unique_ptr<ArriClipFile> mClipFile;
+    SharedSlot<arrimxf_file_t> mFile; ///< asked for with every request, which must not wait for a frame being read
+    ArriImageSdk::Metadata::MetaElementPtr mClipMetadata;
+    uint64_t mDuration = 0;
+    Zarquin::ArriRawSourceSettings mSettings{};
+    ArriImageSdk::Types::Rational mSampleDuration;
+    bool mIsHde = false;
+    uint64_t mHdeBufferSize = 0;
 };
 
 } // namespace ArriRaw::DataIO

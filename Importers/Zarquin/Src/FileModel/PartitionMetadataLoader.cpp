@@ -1,7 +1,7 @@
 #include "FileModel/PartitionMetadataLoader.h"
 
 #include "CameraRaw/ArriMxfClipReader.h"
-#include "CameraRaw/ArriRawPictureEssenceDescriptor.h"
+#include "CameraRaw/ArriRawMetaDataHelper.h"
 #include "FileModel/MXFSupport.h"
 #include "MetadataDictionaries.h"
 #include "mxf/Exceptions.h"
@@ -11,7 +11,6 @@
 #include "zelcore/Threads.h"
 
 #include <algorithm>
-#include <iterator>
 
 namespace Zarquin {
 
@@ -61,11 +60,6 @@ constexpr const KLV::Key* kLoadedSets[] = {
 /// Describes a track with Dolby metadata. Its key belongs to the Dolby laboratories.
 constexpr KLV::Key kDolbyDescriptor("06.0e.2b.34.02.53.01.05.0e.09.06.07.01.01.01.03");
 
-constexpr KLV::Key kArriRawDescriptors[] = {
-    KLV::Key("06.0e.2b.34.02.53.01.0d.0f.01.01.01.01.01.01.00"),
-    KLV::Key("06.0e.2b.34.02.53.01.01.0d.01.01.01.01.01.27.00"),
-};
-
 bool IsLoaded(const KLV::Key& key) {
     return key == kDolbyDescriptor ||
            std::ranges::any_of(kLoadedSets, [&](const KLV::Key* loaded) { return key == *loaded; });
@@ -78,10 +72,8 @@ zelcore::threads::RecursiveMutex& GetArriDetectionMutex() {
 
 void LoadArriRawDescriptor(KLV::Packet& packet, const std::shared_ptr<PartitionMetadata>& metadata,
                            ArriRawMetadata& out) {
-    if (!metadata || !KLV::isLocalSet(packet.key()) ||
-        std::ranges::find(kArriRawDescriptors, packet.key()) == std::end(kArriRawDescriptors))
-        return;
-    out.mDefinition = RegisterArriRawPictureEssenceDescriptor(metadata, packet.key());
+    if (!metadata || !KLV::isLocalSet(packet.key()) || !ArriRawMetaDataHelper::isDescriptorKey(packet.key())) return;
+    out.mDefinition = ArriRawMetaDataHelper::buildArriRawMetaMetadataSet(metadata, packet.key());
     out.mSet = MakeArriRawMetadataSet(packet, out.mDefinition, metadata, packet.key());
     out.mPictureDescriptor = MakeArriRawPictureEssenceDescriptor(out.mSet, out.mDefinition, metadata, packet.key());
 }
