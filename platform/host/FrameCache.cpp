@@ -66,13 +66,13 @@ uint64_t GetDefaultLimit() {
     return std::max(kLeast, memory / 4);
 }
 
-uint64_t GetLimit() {
+} // namespace
+
+uint64_t FrameCache::GetLimit() {
     static const uint64_t defaultLimit = GetDefaultLimit();
     const int32_t megabytes = zelcore::debug::DebugDatabase::Instance().GetInteger("host.FrameCacheMegabytes", -1);
     return megabytes < 0 ? defaultLimit : static_cast<uint64_t>(megabytes) << 20;
 }
-
-} // namespace
 
 class FrameCache::Store {
 public:

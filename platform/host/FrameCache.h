@@ -47,6 +47,9 @@ class FrameCache {
 public:
     static FrameCache& Instance();
 
+    /** The limit as it is now, in bytes. */
+    static uint64_t GetLimit();
+
     FrameCache();
     ~FrameCache();
 
@@ -63,8 +66,8 @@ public:
     void AddByKey(std::string_view key, QPixHandle bytes);
     QPixHandle FindByKey(std::string_view key);
 
-    /** Forgets a frame that will not be shown again, in whatever size, format and colour it is there, so that later ones
-     *  use its memory. */
+    /** Forgets a frame that will not be shown again, in whatever size, format and colour it is there, so that later
+     * ones use its memory. */
     void Forget(const FrameKey& key);
     /** Forgets the pictures and raw frames of an importer that is gone. Importer ids are never used again. */
     void PurgeImporter(uint32_t importerId);

@@ -1,5 +1,6 @@
 #include "AsyncPlayer.h"
 
+#include "Quorbit/Quorbit.h"
 #include "host/DecodeScheduler.h"
 #include "host/HostReports.h"
 #include "zelcore/DebugDatabase.h"
@@ -19,6 +20,16 @@ using namespace std::chrono_literals;
 constexpr auto kLookForFailuresEvery = 20ms;
 // Whoever waited in vain asks for the frame alone, so this costs only time.
 constexpr auto kLongestWait = 2s;
+
+/// Beside the one that is shown and the one before it. Some pictures come in the clip's own format.
+size_t CountFramesThatFitTheCache(const Clip& clip, const host::FrameFormat& format) {
+    constexpr uint64_t kFramesBehind = 2;
+    uint64_t bytes = 1;
+    for (const VmPixelFormat name : {format.pixelFormat, clip.GetFrameFormat().pixelFormat})
+        bytes =
+            std::max(bytes, zelmediatypes::PixelFormatSize(QB::SDKToBEPixelFormat(name), format.width, format.height));
+    return std::max(host::FrameCache::GetLimit() / bytes, kFramesBehind + 1) - kFramesBehind;
+}
 
 size_t CountFramesAhead(const host::FrameFormat& format) {
     // Some groups of pictures are then decoded side by side. Larger pictures would push each other out of the
@@ -41,7 +52,9 @@ void AllowGroupsForAllProcessors() {
 } // namespace
 
 AsyncPlayer::AsyncPlayer(const Clip& clip, const host::FrameFormat& format)
-    : mClip(clip), mFormat(format), mFramesAhead(CountFramesAhead(format)) {
+    : mClip(clip),
+      mFormat(format),
+      mFramesAhead(std::min(CountFramesAhead(format), CountFramesThatFitTheCache(clip, format))) {
     AllowGroupsForAllProcessors();
     mImporter.instance = clip.GetInstance();
     Check(clip.GetImporter().Call(46, &mImporter), 46, clip.GetPath());

@@ -47,9 +47,17 @@ void Info(const Clip& clip, const Arguments& arguments) { PrintInformation(clip,
 /// Pictures that end in a file. The importer knows the colours of its clip better than the name of a format tells them.
 constexpr uint32_t kWrittenFormat = MakePixelFormatName("bgra");
 
+host::FrameFormat ChooseFormat(const Clip& clip, const Arguments& arguments, uint32_t pixelFormat) {
+    const host::FrameFormat full = clip.GetFrameFormat(pixelFormat);
+    if (!arguments.Has("--half")) return full;
+    for (const host::FrameFormat& offered : clip.GetFormatsOnOffer())
+        if (offered.width == full.width / 2) return {offered.width, offered.height, full.pixelFormat};
+    throw std::runtime_error(clip.GetPath() + ": does not come at half size");
+}
+
 void Frame(const Clip& clip, const Arguments& arguments) {
     const host::QPixReference frame =
-        clip.GetFrame(ParseNumber(arguments.plain[1]), clip.GetFrameFormat(kWrittenFormat));
+        clip.GetFrame(ParseNumber(arguments.plain[1]), ChooseFormat(clip, arguments, kWrittenFormat));
     WritePNG(ToPlainPicture(frame.get()), arguments.plain[2]);
 }
 
@@ -94,7 +102,7 @@ std::string DescribeFrames(const std::set<int64_t>& frames) {
 void Play(const Clip& clip, const Arguments& arguments) {
     uint32_t pixelFormat = arguments.Has("--raw") ? kWrittenFormat : 0;
     if (arguments.Has("--format")) pixelFormat = ParsePixelFormat(arguments.options.at("--format"));
-    const host::FrameFormat format = clip.GetFrameFormat(pixelFormat);
+    const host::FrameFormat format = ChooseFormat(clip, arguments, pixelFormat);
     const std::vector<int64_t> frames = ListFrames(clip, arguments);
     std::optional<OutputFile> raw;
     if (arguments.Has("--raw")) raw.emplace(arguments.options.at("--raw"));
@@ -143,12 +151,12 @@ struct Command {
 
 const Command kCommands[] = {
     {"info", "CLIP [--json]", "what the importer says of the clip", 1, {{"--json", false}}, Info},
-    {"frame", "CLIP N OUT.png", "one picture", 3, {}, Frame},
+    {"frame", "CLIP N OUT.png [--half]", "one picture", 3, {{"--half", false}}, Frame},
     {"play",
-     "CLIP [--raw FILE] [--frames A-B] [--format CODE] [--random]",
+     "CLIP [--raw FILE] [--frames A-B] [--format CODE] [--random] [--half]",
      "every picture, several at a time",
      1,
-     {{"--raw", true}, {"--frames", true}, {"--format", true}, {"--random", false}},
+     {{"--raw", true}, {"--frames", true}, {"--format", true}, {"--random", false}, {"--half", false}},
      Play},
     {"audio", "CLIP OUT.wav", "all channels, as 32-bit floats", 2, {}, Audio},
     {"captions", "CLIP", "caption packets", 1, {}, Captions},
