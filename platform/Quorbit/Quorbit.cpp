@@ -32,16 +32,12 @@ bool CanSupportAdvancedColorWorkflow() { return Ask("QB::ColorSpaceUtils::CanSup
 bool IsAVCImportColorManaged() { return Ask("QB::ColorSpaceUtils::IsAVCImportColorManaged"); }
 bool IsArriRawColorManaged() { return Ask("QB::ColorSpaceUtils::IsArriRawColorManaged"); }
 bool IsDNxColorManaged() { return Ask("QB::ColorSpaceUtils::IsDNxColorManaged"); }
+bool IsNewColorManagementEnabled() { return Ask("QB::ColorSpaceUtils::IsNewColorManagementEnabled"); }
 bool IsPreNCMFeatureEnabled() { return Ask("QB::ColorSpaceUtils::IsPreNCMFeatureEnabled"); }
 bool IsSonyXAVCColorManaged() { return Ask("QB::ColorSpaceUtils::IsSonyXAVCColorManaged"); }
 bool IsSonyXAVCSlogColorManaged() { return Ask("QB::ColorSpaceUtils::IsSonyXAVCSlogColorManaged"); }
 bool IsVideoRangeSupportEnabled() { return Ask("QB::ColorSpaceUtils::IsVideoRangeSupportEnabled"); }
 } // namespace ColorSpaceUtils
-
-zelmediatypes::color::ColorSpace VmSDKColorSpaceIDtoZELColorSpace(const VmSDKGuid& id) {
-    if (id == VmSDKGuid() || id == kRec709SDKColorSpaceID) return ColorSpaces::OR709;
-    return {};
-}
 
 void RegisterStaticPlugin(int type, const char* name, const std::array<zelcore::utility::PluginEntryInfo, 9>& entries,
                           const char* buildDate, const char* buildTime) {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Quorbit/ColorSpaces.h"
 #include "zelcore/Utility.h"
-#include "zelmediatypes/ColorSpace.h"
 #include "zelmediatypes/PixelFormat.h"
 
 #include <array>
@@ -23,22 +23,12 @@ bool CanSupportAdvancedColorWorkflow();
 bool IsAVCImportColorManaged();
 bool IsArriRawColorManaged();
 bool IsDNxColorManaged();
+bool IsNewColorManagementEnabled();
 bool IsPreNCMFeatureEnabled();
 bool IsSonyXAVCColorManaged();
 bool IsSonyXAVCSlogColorManaged();
 bool IsVideoRangeSupportEnabled();
 } // namespace ColorSpaceUtils
-
-namespace ColorSpaces {
-constexpr zelmediatypes::color::ColorSpace OR709{1, 1, 1};
-}
-
-/** The identifier that an all-zero one stands for. */
-constexpr VmSDKGuid kRec709SDKColorSpaceID{
-    {0x70, 0x9a, 0x5e, 0x1c, 0x0b, 0x34, 0x4d, 0x27, 0x9f, 0x61, 0x3e, 0x88, 0xc2, 0x15, 0x70, 0x9d}};
-
-/** An empty colour space when the identifier is unknown. */
-zelmediatypes::color::ColorSpace VmSDKColorSpaceIDtoZELColorSpace(const VmSDKGuid& id);
 
 /** A plug-in that is part of the host's own image, with up to nine entry points. */
 struct StaticPlugin {

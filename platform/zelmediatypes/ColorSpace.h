@@ -25,6 +25,24 @@ struct ColorSpace {
 };
 
 /** The user's colour-management choices. */
-class ColorManagementSettings {};
+class ColorManagementSettings {
+public:
+    /** The reference white of ITU-R BT.2408, in cd/m². */
+    static constexpr int32_t kDefaultGraphicsWhite = 203;
+
+    /** Whether effects work in the frame's own colour space. Else they take every frame for Rec. 709. */
+    bool IsColorAwareEffectsEnabled() const { return mColorAwareEffects; }
+    void SetColorAwareEffectsEnabled(bool enabled) { mColorAwareEffects = enabled; }
+
+    /** How bright the white of titles and of Rec. 709 pictures is among HDR pictures, in cd/m²; at least 1. */
+    int32_t GetGraphicsWhiteLuminance() const { return mGraphicsWhite; }
+    void SetGraphicsWhiteLuminance(int32_t luminance) { mGraphicsWhite = luminance < 1 ? 1 : luminance; }
+
+    bool operator==(const ColorManagementSettings&) const = default;
+
+private:
+    bool mColorAwareEffects = false;
+    int32_t mGraphicsWhite = kDefaultGraphicsWhite;
+};
 
 } // namespace zelmediatypes::color
