@@ -38,9 +38,9 @@ void MeasureApplying() {
     const std::vector<float>& picture = Picture();
     std::vector<float> result(picture.size());
     const double ours = benchmark::Measure([&] {
-        for (size_t i = 0; i < picture.size(); i += 4) {
-            std::copy_n(&picture[i], 4, &result[i]);
-            lut.Apply(&result[i]);
+        for (size_t i = 0; i < picture.size(); i += 4 * kWidth) {
+            std::copy_n(&picture[i], 4 * kWidth, &result[i]);
+            lut.Apply(&result[i], kWidth);
         }
     });
     benchmark::PrintRow("apply 33 points to 1080p", ours, TimeOfLut3d(), "lut3d");

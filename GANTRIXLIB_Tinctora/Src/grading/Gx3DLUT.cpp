@@ -27,7 +27,7 @@ __m128 Spread(__m128 values) {
     return _mm_shuffle_ps(values, values, _MM_SHUFFLE(kLane, kLane, kLane, kLane));
 }
 
-__m128 LookUpInCube(const float* table, size_t size, __v4si index, __m128 fraction) {
+__m128 LookUpInCube(const float* table, size_t size, __v4su index, __m128 fraction) {
     const size_t row = 4 * size, plane = row * size;
     const float* const corner = table + index[2] * plane + index[1] * row + 4 * index[0];
     const auto alongRed = [&](const float* entry) {
@@ -39,7 +39,7 @@ __m128 LookUpInCube(const float* table, size_t size, __v4si index, __m128 fracti
     return Mix(alongGreen(corner), alongGreen(corner + plane), Spread<2>(fraction));
 }
 
-__m128 LookUpInRow(const float* table, __v4si index, __m128 fraction) {
+__m128 LookUpInRow(const float* table, __v4su index, __m128 fraction) {
     const auto gather = [&](const float* entries) {
         return _mm_setr_ps(entries[4 * index[0]], entries[4 * index[1] + 1], entries[4 * index[2] + 2], 0);
     };
@@ -184,23 +184,30 @@ CGxString CGx3DLUT::sGetHashText() const {
     return text;
 }
 
-void CGx3DLUT::Evaluate(float point[4]) const {
-    if (mSize < 2) {
-        if (mTable) std::copy_n(mTable.get(), 3, point);
+void CGx3DLUT::Evaluate(float* points, size_t count) const {
+    const float* const table = mTable.get();
+    const size_t size = mSize;
+    if (size < 2) {
+        for (size_t i = 0; table && i < count; ++i) std::copy_n(table, 3, points + 4 * i);
         return;
     }
-    const __m128 input = _mm_loadu_ps(point);
-    const __m128 last = _mm_set1_ps(float(int(mSize) - 1));
-    __m128 x = (input - _mm_loadu_ps(mDomain.minimum.data())) * _mm_loadu_ps(mDomain.indexScale.data());
-    // Between -1 and 0 the index truncates to 0 and the fraction is negative: the first interval goes on.
-    x = _mm_min_ps(_mm_and_ps(x, _mm_cmpgt_ps(x, _mm_set1_ps(-1))), last);
-    const __m128i index = _mm_cvttps_epi32(_mm_min_ps(x, last - _mm_set1_ps(1)));
-    const __m128 fraction = x - _mm_cvtepi32_ps(index);
-
-    const __m128 color = mIs3D ? LookUpInCube(mTable.get(), mSize, __v4si(index), fraction)
-                               : LookUpInRow(mTable.get(), __v4si(index), fraction);
-    const __m128 blueAndAlpha = _mm_shuffle_ps(color, input, _MM_SHUFFLE(3, 3, 2, 2));
-    _mm_storeu_ps(point, _mm_shuffle_ps(color, blueAndAlpha, _MM_SHUFFLE(2, 0, 1, 0)));
+    const __m128 minimum = _mm_loadu_ps(mDomain.minimum.data()), scale = _mm_loadu_ps(mDomain.indexScale.data());
+    const __m128 last = _mm_set1_ps(float(int(size) - 1)), lastButOne = last - _mm_set1_ps(1);
+    const auto forEachPoint = [&](auto lookUp) {
+        for (float* point = points; point < points + 4 * count; point += 4) {
+            const __m128 input = _mm_loadu_ps(point), place = (input - minimum) * scale;
+            const __m128i index = _mm_cvttps_epi32(_mm_min_ps(_mm_max_ps(place, _mm_setzero_ps()), lastButOne));
+            // Between -1 and 0 the fraction is negative: the first interval goes on. Not-a-number becomes 0 in both.
+            const __m128 inside = _mm_min_ps(_mm_and_ps(place, _mm_cmpgt_ps(place, _mm_set1_ps(-1))), last);
+            const __m128 color = lookUp(__v4su(index), inside - _mm_cvtepi32_ps(index));
+            const __m128 blueAndAlpha = _mm_shuffle_ps(color, input, _MM_SHUFFLE(3, 3, 2, 2));
+            _mm_storeu_ps(point, _mm_shuffle_ps(color, blueAndAlpha, _MM_SHUFFLE(2, 0, 1, 0)));
+        }
+    };
+    if (mIs3D)
+        forEachPoint([&](__v4su index, __m128 fraction) { return LookUpInCube(table, size, index, fraction); });
+    else
+        forEachPoint([&](__v4su index, __m128 fraction) { return LookUpInRow(table, index, fraction); });
 }
 
 } // namespace Tinctora

@@ -116,11 +116,8 @@ bool CGxColorTransformation::Sample(float* out, uint32_t count) {
 }
 
 void CGxColorTransformation::Apply(float* pixels, size_t count) {
+    if (mLUT) return mLUT->Apply(pixels, count);
     for (float* pixel = pixels; pixel < pixels + kChannels * count; pixel += kChannels) {
-        if (mLUT) {
-            mLUT->Apply(pixel);
-            continue;
-        }
         for (size_t c = 0; c < kChannels; ++c) {
             if (mScript) {
                 mScript->SetVariable(kInputName, pixel[c]);

@@ -1,12 +1,12 @@
 #include "LUTTesting.h"
 
+#include "../support/CommaLocale.h"
 #include "grading/GxColorTransformation.h"
 #include "services/GxAlignedAlloc.h"
 #include "services/GxError.h"
 #include "services/GxGlobalSettings.h"
 #include "services/GxMersenneTwister.h"
 #include "services/GxRijndaelBlockCipher.h"
-#include "../support/CommaLocale.h"
 #include "support/FfmpegFilter.h"
 #include "support/TemporaryFolder.h"
 
@@ -136,8 +136,8 @@ TEST(LUTFiles, GiveWhatFfmpegMakesOfThem) {
         std::vector<float> ours = Colors(64 * 32);
         const std::vector<float> theirs =
             test_support::FfmpegFilter(file.filter + ":file="s + folder / file.name, ours, 64, 32).Result();
+        lut.Apply(ours.data(), ours.size() / 4);
         for (size_t i = 0; i < ours.size(); i += 4) {
-            lut.Apply(&ours[i]);
             for (size_t c = i; c < i + 3; ++c) ASSERT_NEAR(ours[c], theirs[c], file.tolerance) << file.name << ' ' << c;
         }
     }
@@ -217,7 +217,7 @@ TEST(LUTFiles, GiveTheFormulaThatMadeThem) {
         {"one short channel", "LUT 1 256\n" + Column(1, 256, 1023),
          EachChannel([](double x) { return 0.25 + 0.75 * std::min(x * 1023 / 255, 1.0); }), 1024, 1024, 6e-4},
         {"curves",
-         "x = Lookup (in, Linear(1, 0@0, .25@.5), CSplineV(x, 1, .25@0, .625@.5),\n Hermite(0, (1,0,-50)@0, ( 0, -50, "
+         "x = Lookup (in, Linear(4, 0@0, .25@.5), CSplineV(x, 1, .25@0, .625@.5),\n Hermite(0, (1,0,-50)@0, ( 0, -50, "
          "0 )@1), Step(0, 1@0));",
          Scaled, 1024, 1024},
         {"columns of 8 bits", Lines(Scaled, 18, Order::Row, 255), Scaled, 1024, 1024, 0.7 / 255},

@@ -89,15 +89,15 @@ public:
     /// The same as 32 upper-case digits; empty without a table.
     CGxString sGetHashText() const;
 
-    // Looking up. `point` is R, G, B, A, and alpha stays.
+    // Looking up. `points` are R, G, B, A, and alpha stays. A row at a time is faster than one by one.
 
     /// Linear in this table alone. Inputs above the domain give the last entry; those a step or more below it, and
     /// not-a-number, the first. Without a table nothing changes.
-    void Evaluate(float point[4]) const;
+    void Evaluate(float* points, size_t count = 1) const;
     /// Through the shaper first.
-    void Apply(float point[4]) const {
-        if (mShaper) mShaper->Apply(point);
-        Evaluate(point);
+    void Apply(float* points, size_t count = 1) const {
+        if (mShaper) mShaper->Apply(points, count);
+        Evaluate(points, count);
     }
 
     /// What a cube does along its three edges at black, in at least `size` entries. Null for a row.
