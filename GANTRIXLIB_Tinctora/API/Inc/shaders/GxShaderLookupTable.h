@@ -47,6 +47,7 @@ public:
     class CFunction;
     class CHLSRangeFunction;
     class CLowMidHighFunction;
+    class CCurvesFunction;
     class CColorCurves1Function;
     class CColorCurves2Function;
     class CPrimaryRGBCurvesFunction;
@@ -92,7 +93,8 @@ public:
     /// Aligned to 16 bytes; null while there are no lines. It holds until an Update that follows an AddFunction.
     const float* pfGetBuffer() const { return mBuffer.empty() ? nullptr : mBuffer.data(); }
 
-    /// The four channels at `fPosition`, from 0 to 1, between the two nearest entries.
+    /// The four channels at `fPosition`, from 0 to 1, between the two nearest entries. Nothing for a line that
+    /// is not allocated.
     void SampleLine(uint32_t nLine, float fPosition, float out[4]) const;
 
     /// Keys for caches: equal for equal functions and values, and different when any entry differs.
