@@ -73,13 +73,14 @@ public:
     };
     const SWorkCounts& GetWorkCounts() const { return mWorkCounts; }
 
-private:
+    // Only its own sources know these.
     class COperand;
     class COperandInstance;
     class COperator;
     class CMaskBuffer;
     class CRenderPass;
 
+private:
     struct SVecColorID {
         double x, y;
         std::array<float, 4> color;
@@ -95,8 +96,6 @@ private:
     /// The colour state for this output. False when that needs a conversion and there is none.
     bool bPrepareEnvironment(const CGxFrameBuffer& output, double scale);
     void DropChangedObjects();
-    template <class Predicate>
-    void DropOperatorsIf(Predicate isStale);
     void DropUnusedMaskBuffers();
     /// These two throw the ERenderError of their failure.
     COperator& GetOperator(const CGxString& name);

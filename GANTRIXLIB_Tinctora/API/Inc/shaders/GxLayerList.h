@@ -1,0 +1,14 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace Tinctora {
+
+class CGxGradingParamStorage;
+
+/** The indexes of the layers that an engine renders, in order. Bypassed layers and hidden groups are left out. A group
+ *  keeps its two markers only when it must be mixed: when it holds something and is neither opaque nor transparent. */
+std::vector<uint32_t> GxGetRenderedLayers(const CGxGradingParamStorage& grading);
+
+} // namespace Tinctora

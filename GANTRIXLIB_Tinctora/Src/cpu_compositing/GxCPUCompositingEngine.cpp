@@ -1,0 +1,148 @@
+#include "cpu_compositing/GxCPUCompositingEngine.h"
+
+#include "cpu_compositing/GxCPUKernelSupport.h"
+#include "cpu_compositing/MaskBuffer.h"
+#include "cpu_compositing/Operator.h"
+#include "grading/Gx3DLUT.h"
+#include "services/GxFileOperations.h"
+#include "shaders/GxColorSpaceConstants.h"
+#include "shaders/GxCompDataProvider.h"
+#include "zelcore/Guid.h"
+#include "zelcore/Trace.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Tinctora {
+namespace {
+
+template <class T, int K, class Predicate>
+void DeleteIf(CGxDeletingIndex<T, K>& index, Predicate isStale) {
+    for (uint32_t i = index.nGetCount(); i-- > 0;)
+        if (isStale(*index.poGetAt(i))) delete index.poRemoveAt(i);
+}
+
+/// In place of what was there.
+template <class T, int K>
+T& Store(CGxDeletingIndex<T, K>& index, const CGxString& key, std::unique_ptr<T> element) {
+    const T* const earlier = index.poFind(key);
+    index.bSet(key, element.get());
+    delete earlier;
+    return *element.release();
+}
+
+} // namespace
+
+using Engine = CGxCPUCompositingEngine;
+
+Engine::CGxCPUCompositingEngine(const zelmediatypes::color::ColorManagementSettings& settings) {
+    mEnvironment.settings = settings;
+    for (ReadoutBank& bank : mReadouts)
+        for (SReadout& readout : bank) readout.poBuffer = std::make_unique<CGxComplexFrameBuffer>();
+
+    using enum COperator::EKind;
+    constexpr std::pair<const char*, COperator::EKind> kBuiltIns[] = {
+        {"*noop", kNoOp}, {"*over", kOver}, {"*overp", kOverPremultiplied},
+        {"*fade", kFade}, {"*lut", kLUT},   {"*readout", kReadout},
+    };
+    for (const auto& [name, kind] : kBuiltIns) Store(mOperators, name, std::make_unique<COperator>(*this, kind));
+}
+
+Engine::~CGxCPUCompositingEngine() = default;
+
+void Engine::SetColorManagementSettings(const zelmediatypes::color::ColorManagementSettings& settings) {
+    mEnvironment.settings = settings;
+}
+
+bool Engine::bPrepareEnvironment(const CGxFrameBuffer& output, double scale) {
+    mEnvironment.fPixelSize = scale;
+    mEnvironment.frameColorSpace = GxGetCPUFrameColorSpace(output);
+    mEnvironment.poConvertParams.reset();
+    zelcore::utility::Guid conversion;
+    GxGetColorConvertParams(mEnvironment.frameColorSpace, mEnvironment.bColorSpaceAware, mEnvironment.settings,
+                            mEnvironment.poConvertParams, conversion);
+    if (mEnvironment.bColorSpaceAware && !mEnvironment.poConvertParams) {
+        ZEL_TRACE("GANTRIX", 7, "Color convert parameters for CPU rendering path are NULL for color space aware path");
+        return false;
+    }
+
+    if (!mEnvironment.bGivesSameLayers(mBuiltFor))
+        DeleteIf(mOperators, [](const COperator& op) { return op.eGetKind() == COperator::EKind::kGrading; });
+    mBuiltFor = mEnvironment;
+    return true;
+}
+
+void Engine::DropChangedObjects() {
+    const Objects changed = TakeChanged();
+    if (changed.empty()) return;
+    const auto hasChanged = [&](const auto& cached) { return cached.bDependsOnAny(changed); };
+    DeleteIf(mOperators, hasChanged);
+    DeleteIf(mMaskBuffers, hasChanged);
+}
+
+void Engine::DropUnusedMaskBuffers() {
+    DeleteIf(mMaskBuffers, [](CMaskBuffer& buffer) { return !buffer.bIsWorthKeeping(); });
+}
+
+void Engine::InvalidateShader(const CGxString& shaderName) {
+    DeleteIf(mOperators, [&](const COperator& op) { return op.bUsesShader(shaderName); });
+}
+
+Engine::COperator& Engine::GetOperator(const CGxString& name) {
+    COperator* const cached = mOperators.poFind(name);
+    CGxGradingParamStorage* const grading = mProvider->poGetGradingStorage(name);
+    if (cached && !(grading && cached->bIsReplacedBy(*grading))) return *cached;
+    if (!grading) throw kUnknownOperator;
+    return Store(mOperators, name, std::make_unique<COperator>(*this, *grading));
+}
+
+const CGx3DLUT& Engine::GetCalibrationLUT(const CGxString& path) {
+    if (const CGx3DLUT* const cached = mCalibrationLUTs.poFind(path)) return *cached;
+    if (!bGxFileExists(path, false)) throw kMissingOperand;
+    auto lut = std::make_unique<CGx3DLUT>();
+    if (!lut->bLoadFile(path, false)) throw kBadLUTFile;
+    return Store(mCalibrationLUTs, path, std::move(lut));
+}
+
+void Engine::SetReadoutThread(CGxThread* thread, uint32_t level, uint8_t bank) {
+    if (level < kReadoutLevels && bank < kReadoutBanks) mReadouts[bank][level].poThread = thread;
+}
+
+CGxComplexFrameBuffer* Engine::poGetReadoutBuffer(const CGxThread* thread, uint32_t level) {
+    if (!thread || level >= kReadoutLevels) return nullptr;
+    for (const ReadoutBank& bank : mReadouts)
+        if (bank[level].poThread == thread) return bank[level].poBuffer.get();
+    return nullptr;
+}
+
+bool Engine::bHasReadoutThread() const {
+    for (const ReadoutBank& bank : mReadouts)
+        for (const SReadout& readout : bank)
+            if (readout.poThread) return true;
+    return false;
+}
+
+void Engine::AddColorProbe(double x, double y, const CGxString& id) { mProbeRequests.push_back({x, y, {}, id}); }
+
+void Engine::AnswerProbes(const CGxComplexFrameBuffer& picture) {
+    const auto toPixel = [](double fraction, uint32_t size) {
+        return std::min(static_cast<uint32_t>(std::floor(fraction * size + 0.5)), size - 1);
+    };
+    for (SVecColorID& probe : mProbeRequests) {
+        if (!(probe.x >= 0 && probe.x <= 1 && probe.y >= 0 && probe.y <= 1)) continue;
+        picture.GetPixelFloat(toPixel(probe.x, picture.nGetWidth()), toPixel(probe.y, picture.nGetHeight()),
+                              probe.color.data());
+        mProbeResults.push_back(std::move(probe));
+    }
+    mProbeRequests.clear();
+}
+
+bool Engine::bPopColorProbeResult(float rgba[4], CGxString& id) {
+    if (mProbeResults.empty()) return false;
+    std::copy_n(mProbeResults.front().color.begin(), 4, rgba);
+    id = std::move(mProbeResults.front().id);
+    mProbeResults.pop_front();
+    return true;
+}
+
+} // namespace Tinctora

@@ -1,0 +1,97 @@
+#include "cpu_compositing/WorkingPicture.h"
+
+#include "cpu_transform/GxFrameTransform.h"
+#include "foundation/GxSaturate.h"
+#include "frame_buffers/GxSimpleFrameBuffer.h"
+
+namespace Tinctora {
+namespace {
+
+SGxFrameBufferFormat FloatFormat(uint32_t width) {
+    SGxFrameBufferFormat format(GxFormat::kRGBA, GxFormat::kFloat, GxFormat::kOrderRGB, false, true);
+    format.SetLineStrideForWidth(width);
+    return format;
+}
+
+SGxFrameBufferFormat FloatFormatLike(const CGxComplexFrameBuffer& model) {
+    SGxFrameBufferFormat format = FloatFormat(model.nGetWidth());
+    const SGxFrameBufferFormat& given = model.GetFormat();
+    if (given.nType == format.nType && given.nPrecision == format.nPrecision) {
+        format.bTopToBottom = given.bTopToBottom;
+        format.nLineStride = given.nLineStride;
+    }
+    return format;
+}
+
+/// No converter turns one channel into four.
+GxPicturePtr poWiden(const CGxComplexFrameBuffer& source) {
+    GxPicturePtr picture = poGxCreatePictureLike(source);
+    for (uint32_t y = 0; picture && y < source.nGetHeight(); ++y)
+        source.ReadPixelsFloat(y, 0, source.nGetWidth(), reinterpret_cast<float*>(picture->ppGetSharedRows()[y]));
+    return picture;
+}
+
+} // namespace
+
+GxPoint GxGetNominalSize(const CGxFrameBuffer& frame) {
+    const SGxRenderSize& stored = frame.oRenderSize;
+    return {nGxSaturateToInt(stored.nWidth ? stored.nWidth : frame.nGetWidth()),
+            nGxSaturateToInt(stored.nHeight ? stored.nHeight : frame.nGetHeight())};
+}
+
+GxPoint GxGetViewSize(const CGxFrameBuffer& frame) {
+    GxPoint size = GxGetNominalSize(frame);
+    const CGxString& halved = frame.oProperties.sGetString("Internal.RenderSize");
+    if (bGxEqualNoCase(halved, "halfw")) size[0] /= 2;
+    if (bGxEqualNoCase(halved, "halfh")) size[1] /= 2;
+    return size;
+}
+
+std::optional<GxVector2> GxGetPixelAspect(const CGxFrameBuffer& frame) {
+    const SGxAspectRatioCorrection& aspect = frame.oAspectRatioCorrection;
+    return aspect.bActive ? std::optional(GxVector2{aspect.dX, aspect.dY}) : std::nullopt;
+}
+
+GxPicturePtr poGxCreatePicture(const GxPoint& size, const VmSDKGuid& colorSpace) {
+    if (size[0] <= 0 || size[1] <= 0) return nullptr;
+    return CGxComplexFrameBuffer::poCreate(size[0], size[1], FloatFormat(size[0]), &colorSpace);
+}
+
+GxPicturePtr poGxCreatePictureLike(const CGxComplexFrameBuffer& model) {
+    const VmSDKGuid colorSpace = model.GetColorSpaceID();
+    GxPicturePtr picture =
+        CGxComplexFrameBuffer::poCreate(model.nGetWidth(), model.nGetHeight(), FloatFormatLike(model), &colorSpace);
+    if (picture) picture->CopyMetadataFrom(model, !model.oColorInfo.bBayer);
+    return picture;
+}
+
+GxPicturePtr poGxCreateFloatCopy(const CGxComplexFrameBuffer& source) {
+    GxPicturePtr copy = source.oColorInfo.bBayer ? source.poDeBayer(nullptr, nullptr)
+                        : source.GetFormat().nType == GxFormat::kIntensity
+                            ? poWiden(source)
+                            : source.poCreateConvertedCopy(FloatFormatLike(source));
+    if (copy) copy->SetColorSpaceID(source.GetColorSpaceID());
+    return copy;
+}
+
+bool bGxDeliverPicture(const CGxComplexFrameBuffer& picture, CGxFrameBuffer& frame) {
+    if (!frame.pvGetData() || GxGetSize(frame) == GxGetSize(picture)) return picture.bCopyTo(&frame);
+    if (auto* const complex = poGxCast<CGxComplexFrameBuffer>(&frame)) return GxBlitCentered(picture, *complex);
+    auto* const simple = poGxCast<CGxSimpleFrameBuffer>(&frame);
+    if (!simple) return false;
+    CGxComplexFrameBuffer wrapper(*simple);
+    return GxBlitCentered(picture, wrapper);
+}
+
+CGxFrameAsPicture::CGxFrameAsPicture(const CGxFrameBuffer& frame) {
+    if (!frame.pvGetData()) return;
+    mPicture = poGxCast<CGxComplexFrameBuffer>(&frame);
+    if (const auto* const simple = poGxCast<CGxSimpleFrameBuffer>(&frame)) {
+        // The wrapper could write, but is only handed out to be read.
+        mWrapper = std::make_unique<CGxComplexFrameBuffer>(const_cast<CGxSimpleFrameBuffer&>(*simple));
+        mWrapper->CopyMetadataFrom(frame, true);
+        mPicture = mWrapper.get();
+    }
+}
+
+} // namespace Tinctora
