@@ -180,18 +180,6 @@ std::string MessageOf(const std::function<void()>& action) try {
     return exception.what();
 }
 
-void InProcessOfItsOwn(const std::function<void()>& body) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto run = [&] {
-        body();
-        // The new process has no listener that would print them.
-        const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
-        for (int i = 0; i < result.total_part_count(); ++i) std::cerr << result.GetTestPartResult(i) << '\n';
-        std::exit(result.Failed());
-    };
-    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
-}
-
 RecordingTest::RecordingTest() {
     EXPECT_EQ(InitKUBClientLayer(&GetRecordingProc), 1u);
     mAtStart = TakeCensus();

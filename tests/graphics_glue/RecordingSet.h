@@ -6,6 +6,7 @@
 
 #include "component_layer/ClientLayer.h"
 #include "component_layer/KUBError.h"
+#include "support/OwnProcess.h"
 
 #include "Kestrel/Census.h"
 
@@ -121,8 +122,7 @@ testing::AssertionResult Called(Method<Interface, Signature> method, const Argum
 /// The `what()` of what `action` throws, or "(nothing thrown)".
 std::string MessageOf(const std::function<void()>& action);
 
-/// Runs the rest of a case in a new process, where nothing is started. The case does nothing before it.
-void InProcessOfItsOwn(const std::function<void()>& body);
+using test_support::InProcessOfItsOwn;
 
 /// Starts the layer on the recording set. When a case ends, every object and reference that it made must be gone.
 class RecordingTest : public testing::Test {
