@@ -2,8 +2,7 @@
 
 #include "pixel_kernels/ByteSwapKernels.h"
 #include "services/GxGlobalSettings.h"
-#include "services/GxMersenneTwister.h"
-#include "services/GxRijndaelBlockCipher.h"
+#include "services/GxSeededCipher.h"
 
 #include <cstring>
 
@@ -49,12 +48,7 @@ bool bDecipher(void* destination, const char* source, size_t size) {
     constexpr uint32_t kDefaultSeed = 0x5A545833;
     const uint32_t seed =
         CGxGlobalSettings::poGetInstance()->poGetUserSettings()->nGetUInt("ColorTransforms.LUTKeySeed", kDefaultSeed);
-    uint8_t key[32];
-    CGxRijndaelBlockCipher cipher;
-    return CGxMersenneTwister(seed).bGenerate(key, sizeof key) &&
-           cipher.bSetKey(CGxBlockCipher::kDecipher, key, sizeof key) &&
-           cipher.bProcess(static_cast<uint8_t*>(destination), nullptr, reinterpret_cast<const uint8_t*>(source),
-                           uint32_t(size));
+    return bGxDecipherWithSeed(seed, destination, {source, size});
 }
 
 bool bReadBlob(CGx3DLUT& lut, std::string_view bytes, const SBlobVersion& version, GxLUTForms::SRequest request) {

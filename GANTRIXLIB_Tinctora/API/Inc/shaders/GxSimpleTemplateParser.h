@@ -10,7 +10,7 @@
 class CGxShaderLookupTable;
 
 /** Reads a shader template: tagged text that declares a shader's parameters, textures, look-up tables and passes, with
- *  one script that derives the kernels' values from the parameters. docs/text.md lists the declarations.
+ *  one script that derives the kernels' values from the parameters. docs/writing-a-template.md tells how.
  *
  *  Nothing is reported: a malformed declaration is left out. One thread uses a parser at a time. */
 class CGxSimpleTemplateParser : public CGxTextRenderer {
