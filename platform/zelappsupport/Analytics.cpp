@@ -16,6 +16,7 @@ void SDMEvent::AddSDMData(std::string group, std::string key, std::string value,
 }
 
 std::string SDMEvent::GetSDMDataNoneMagicValue() { return "none"; }
+std::string SDMEvent::GetSDMDataUnknownMagicValue() { return "unknown"; }
 
 void SDMUsageLogger::LogEvent(const SDMEvent& event) { host::HostReports::Instance().Add(event); }
 

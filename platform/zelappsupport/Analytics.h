@@ -19,6 +19,8 @@ public:
     void AddSDMData(std::string group, std::string key, std::string value, int privacy);
     /// The value that says that there is none.
     static std::string GetSDMDataNoneMagicValue();
+    /// The value that says that it has no name.
+    static std::string GetSDMDataUnknownMagicValue();
 
     std::string category, subcategory, action, label;
     int policy;

@@ -4,6 +4,7 @@
 #include "Information.h"
 #include "OutputFile.h"
 #include "Pictures.h"
+#include "Settings.h"
 #include "Sound.h"
 
 #include "host/HostReports.h"
@@ -30,6 +31,7 @@ namespace {
 struct Arguments {
     std::vector<std::string> plain;
     std::map<std::string, std::string> options;
+    std::vector<SettingsAction> actions; ///< --set and --press, in order
 
     bool Has(const std::string& option) const { return options.contains(option); }
 };
@@ -132,6 +134,7 @@ void Play(const Clip& clip, const Arguments& arguments) {
 
 void Audio(const Clip& clip, const Arguments& arguments) { WriteWAV(clip, arguments.plain[1]); }
 void Captions(const Clip& clip, const Arguments&) { PrintCaptions(clip); }
+void Settings(const Clip& clip, const Arguments&) { PrintSettings(clip); }
 void Files(const Clip& clip, const Arguments&) { PrintFiles(clip); }
 void Copy(const Clip& clip, const Arguments& arguments) { CopyClip(clip, arguments.plain[1]); }
 
@@ -139,6 +142,8 @@ struct Option {
     const char* name;
     bool hasValue;
 };
+
+constexpr Option kSet{"--set", true}, kPress{"--press", true};
 
 struct Command {
     const char* name;
@@ -151,13 +156,14 @@ struct Command {
 
 const Command kCommands[] = {
     {"info", "CLIP [--json]", "what the importer says of the clip", 1, {{"--json", false}}, Info},
-    {"frame", "CLIP N OUT.png [--half]", "one picture", 3, {{"--half", false}}, Frame},
+    {"frame", "CLIP N OUT.png [--half]", "one picture", 3, {{"--half", false}, kSet, kPress}, Frame},
     {"play",
      "CLIP [--raw FILE] [--frames A-B] [--format CODE] [--random] [--half]",
      "every picture, several at a time",
      1,
-     {{"--raw", true}, {"--frames", true}, {"--format", true}, {"--random", false}, {"--half", false}},
+     {{"--raw", true}, {"--frames", true}, {"--format", true}, {"--random", false}, {"--half", false}, kSet, kPress},
      Play},
+    {"settings", "CLIP", "how a raw clip is developed", 1, {kSet, kPress}, Settings},
     {"audio", "CLIP OUT.wav", "all channels, as 32-bit floats", 2, {}, Audio},
     {"captions", "CLIP", "caption packets", 1, {}, Captions},
     {"files", "CLIP", "the files that belong to the clip", 1, {}, Files},
@@ -168,13 +174,30 @@ std::string GetUsage() {
     std::string usage = "usage:";
     for (const Command& command : kCommands)
         usage += std::string("\n  zelhost ") + command.name + " " + command.usage + ": " + command.purpose;
-    return usage + "\nEvery call takes --debug KEY=VALUE, once or more.";
+    return usage + "\nframe, play and settings take --set ID=VALUE and --press ID, once or more, for the controls that "
+                   "settings lists."
+                   "\nEvery call takes --debug KEY=VALUE, once or more.";
 }
 
-void SetDebugEntry(const std::string& entry) {
-    const size_t equals = entry.find('=');
-    if (equals == std::string::npos) throw std::runtime_error("--debug wants KEY=VALUE, not \"" + entry + "\"");
-    zelcore::debug::DebugDatabase::Instance().SetEntry(entry.substr(0, equals), entry.substr(equals + 1));
+/// Both sides of `KEY=VALUE`.
+std::pair<std::string, std::string> SplitAssignment(const std::string& option, const std::string& text) {
+    const size_t equals = text.find('=');
+    if (equals == std::string::npos) throw std::runtime_error(option + " wants KEY=VALUE, not \"" + text + "\"");
+    return {text.substr(0, equals), text.substr(equals + 1)};
+}
+
+void TakeOption(const std::string& option, const std::string& text, Arguments& arguments) {
+    if (option == "--debug") {
+        const auto [key, value] = SplitAssignment(option, text);
+        zelcore::debug::DebugDatabase::Instance().SetEntry(key, value);
+    } else if (option == kSet.name) {
+        const auto [identifier, value] = SplitAssignment(option, text);
+        arguments.actions.push_back({identifier, value});
+    } else if (option == kPress.name) {
+        arguments.actions.push_back({text, std::nullopt});
+    } else {
+        arguments.options[option] = text;
+    }
 }
 
 Arguments Parse(const Command& command, const std::vector<std::string>& words) {
@@ -191,10 +214,7 @@ Arguments Parse(const Command& command, const std::vector<std::string>& words) {
             throw std::runtime_error(std::string(command.name) + " has no option " + word);
         const bool hasValue = isDebug || option->hasValue;
         if (hasValue && ++i == words.size()) throw std::runtime_error(word + " wants a value");
-        if (isDebug)
-            SetDebugEntry(words[i]);
-        else
-            arguments.options[word] = hasValue ? words[i] : "";
+        TakeOption(word, hasValue ? words[i] : "", arguments);
     }
     if (arguments.plain.size() != command.plainArguments)
         throw std::runtime_error(std::string("usage: zelhost ") + command.name + " " + command.usage);
@@ -212,6 +232,7 @@ void Run(const std::vector<std::string>& words) {
     const Arguments arguments = Parse(*command, {words.begin() + 1, words.end()});
     const Importer importer;
     const Clip clip(importer, arguments.plain[0]);
+    if (!arguments.actions.empty()) ChangeSettings(clip, arguments.actions);
     command->run(clip, arguments);
 }
 

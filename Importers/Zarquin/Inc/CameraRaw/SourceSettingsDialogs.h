@@ -3,6 +3,7 @@
 #include "CameraRaw/ArriRawSourceSettings.h"
 
 #include <cstdint>
+#include <string_view>
 
 namespace zelui::ui {
 class UI_DrawSupplier;
@@ -12,22 +13,23 @@ class TopLevelWindow;
 }
 
 /** Dialogs in which the user chooses how a raw clip is developed. True when he accepted; only then the settings count.
- *  Without a decoder for the format the answer is false at once, as when he cancels. */
+ *  Another identifier than the dialog's own, or a layout that lacks a control, throws zelcore::utility::Error. */
 namespace ArriRawMXF::SettingsDialog {
 
-constexpr int kArriRawMXFSetupDialogID = 1;
-/// `fileSettings`: what the camera recorded, for the button that goes back to it.
-bool HandleArriRawMXFSetupDialog(int dialogID, zelworkspace::workspace::TopLevelWindow* parent,
-                                 zelui::ui::UI_DrawSupplier* drawSupplier, Zarquin::ArriRawSourceSettings& settings,
+constexpr std::u16string_view kArriRawMXFSetupDialogID = u"com.halvorn.zarquin.arriraw.sourcesettings.modaldialog";
+/// `fileSettings`: what the camera recorded, for the button that goes back to it. False at once without a decoder.
+bool HandleArriRawMXFSetupDialog(std::u16string_view inDialogID, zelui::ui::UI_DrawSupplier* drawSupplier,
+                                 zelworkspace::workspace::TopLevelWindow* parent,
+                                 Zarquin::ArriRawSourceSettings& settings,
                                  const Zarquin::ArriRawSourceSettings& fileSettings);
 
 } // namespace ArriRawMXF::SettingsDialog
 
 namespace SonyRawMXF::SettingsDialog {
 
-constexpr int kSonyRawMXFSetupDialogID = 2;
+constexpr std::u16string_view kSonyRawMXFSetupDialogID = u"com.halvorn.zarquin.sonyraw.sourcesettings.modaldialog";
 /// `colorSpace`: the gamma mode that RDControlColor takes.
-bool HandleSonyRawMXFSetupDialog(int dialogID, zelworkspace::workspace::TopLevelWindow* parent,
-                                 zelui::ui::UI_DrawSupplier* drawSupplier, uint32_t& colorSpace);
+bool HandleSonyRawMXFSetupDialog(std::u16string_view inDialogID, zelui::ui::UI_DrawSupplier* drawSupplier,
+                                 zelworkspace::workspace::TopLevelWindow* parent, uint32_t& colorSpace);
 
 } // namespace SonyRawMXF::SettingsDialog

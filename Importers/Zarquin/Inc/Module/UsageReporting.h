@@ -16,6 +16,8 @@ enum class SourceSettingsEvent : uint32_t { changed = 0, reloaded = 1 };
 
 /// Tells the host's usage analytics about new ARRIRAW settings. `isMxf`: of an MXF clip, else of single files.
 void LogArriRawSourceSettingsEvent(const ArriRawSourceSettings& settings, SourceSettingsEvent event, bool isMxf);
+/// The same about the colour space that was chosen for a Sony RAW clip.
+void LogSonyRawSourceSettingsEvent(uint32_t colorSpace);
 
 /// "hw-intel", "sw-mainconcept" and the like.
 std::string DescribeDecoder(int32_t vendor, bool isHardware);

@@ -36,7 +36,7 @@ int32_t ChooseSonyRawSettings(host::SourceSettingsRecord& record) {
     if (record.version != host::kSourceSettingsVersion || payload.size() < sizeof(colorSpace))
         return host::kWrongSettings;
     std::memcpy(&colorSpace, payload.data(), sizeof(colorSpace));
-    if (!HandleSonyRawMXFSetupDialog(kSonyRawMXFSetupDialogID, GetParentWindow(), GetDrawSupplier(), colorSpace))
+    if (!HandleSonyRawMXFSetupDialog(kSonyRawMXFSetupDialogID, GetDrawSupplier(), GetParentWindow(), colorSpace))
         return host::kNoError;
     return WritePayload(record, colorSpace);
 }
@@ -44,7 +44,7 @@ int32_t ChooseSonyRawSettings(host::SourceSettingsRecord& record) {
 int32_t ChooseArriRawSettings(host::SourceSettingsRecord& record, MediaFileDescriptor& file) {
     using namespace ArriRawMXF::SettingsDialog;
     ArriRawSourceSettings settings = ReadArriRawSourceSettings(GetPayload(record));
-    if (!HandleArriRawMXFSetupDialog(kArriRawMXFSetupDialogID, GetParentWindow(), GetDrawSupplier(), settings,
+    if (!HandleArriRawMXFSetupDialog(kArriRawMXFSetupDialogID, GetDrawSupplier(), GetParentWindow(), settings,
                                      file.GetArriRawSourceSettings()))
         return host::kNoError;
     const int32_t result = WritePayload(record, settings);

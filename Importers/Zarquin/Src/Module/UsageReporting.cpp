@@ -1,5 +1,6 @@
 #include "Module/UsageReporting.h"
 
+#include "Pakrill/RawSDMUtility.h"
 #include "host/HostSuites.h"
 #include "zelappsupport/Analytics.h"
 #include "zelcore/ResultCodes.h"
@@ -8,6 +9,9 @@
 #include <charconv>
 
 namespace Zarquin {
+
+using zelappsupport::analytics::SDMEvent;
+
 namespace {
 
 constexpr const char* kDecoderVendors[] = {"nvidia", "intel", "amd", "vtb", "mainconcept"};
@@ -39,26 +43,46 @@ const host::ImporterUsageReportingSuite* AcquireUsageSuite(const host::BasicSuit
     return static_cast<const Suite*>(suite);
 }
 
-} // namespace
+/// The settings of a raw clip as texts. What its format does not have stays none.
+struct ReportedSettings {
+    const char* codec;
+    const char* extension;
+    std::string colorSpace;
+    std::string exposure = SDMEvent::GetSDMDataNoneMagicValue(), whiteBalance = exposure, tint = exposure;
+};
 
-void LogArriRawSourceSettingsEvent(const ArriRawSourceSettings& settings, SourceSettingsEvent event, bool isMxf) {
-    using zelappsupport::analytics::SDMEvent;
+void LogSourceSettingsEvent(const ReportedSettings& settings, SourceSettingsEvent event) {
     constexpr const char* kLabels[] = {"source-settings", "source-settings-reload"};
     const std::string none = SDMEvent::GetSDMDataNoneMagicValue();
     const std::pair<const char*, std::string> data[] = {
-        {"colorspace_name", NameColorSpace(settings.mColorSpace)},
-        {"exposure", std::to_string(settings.mExposureIndex)},
-        {"white_balance", ToText(settings.mWhiteBalance)},
-        {"tint", ToText(settings.mTint)},
+        {"colorspace_name", settings.colorSpace},
+        {"exposure", settings.exposure},
+        {"white_balance", settings.whiteBalance},
+        {"tint", settings.tint},
         {"color_version", none},
         {"color_temperature", none},
         {"ui_path_to_access", "click:source-settings-dialog"},
     };
     SDMEvent report("ASSETMGMT", "Properties", "modify", kLabels[static_cast<uint32_t>(event)], 0);
-    report.AddSDMData("zel", "video_codec_four_cc", "ARRI", 0);
-    report.AddSDMData("content", "extension", isMxf ? ".mxf" : ".ari", 0);
+    report.AddSDMData("zel", "video_codec_four_cc", settings.codec, 0);
+    report.AddSDMData("content", "extension", settings.extension, 0);
     for (const auto& [key, value] : data) report.AddSDMData("zel", key, value, 0);
     zelappsupport::analytics::SDMUsageLogger::LogEvent(report);
+}
+
+} // namespace
+
+void LogArriRawSourceSettingsEvent(const ArriRawSourceSettings& settings, SourceSettingsEvent event, bool isMxf) {
+    LogSourceSettingsEvent({"ARRI", isMxf ? ".mxf" : ".ari", NameColorSpace(settings.mColorSpace),
+                            std::to_string(settings.mExposureIndex), ToText(settings.mWhiteBalance),
+                            ToText(settings.mTint)},
+                           event);
+}
+
+void LogSonyRawSourceSettingsEvent(uint32_t colorSpace) {
+    const std::string name = Pakrill::RawSDMUtility::FromSonyRawColorSpaceToString(colorSpace);
+    LogSourceSettingsEvent({"XOCN", ".mxf", name.empty() ? SDMEvent::GetSDMDataUnknownMagicValue() : name},
+                           SourceSettingsEvent::changed);
 }
 
 std::string DescribeDecoder(int32_t vendor, bool isHardware) {

@@ -1,0 +1,143 @@
+#include "CameraRaw/ArriRawColorSpaces.h"
+#include "CameraRaw/SourceSettingsDialogFrame.h"
+#include "CameraRaw/SourceSettingsDialogs.h"
+#include "Codecs/FourCharacterCodes.h"
+#include "Module/UsageReporting.h"
+#include "Pakrill/CodecFactory.h"
+
+namespace ArriRawMXF::SettingsDialog {
+
+using namespace zelui::controls;
+using namespace Zarquin;
+using zelui::ui::UI_DrawSupplier;
+using zelworkspace::workspace::TopLevelWindow;
+
+namespace {
+
+constexpr float kWarmestKelvin = 2000, kColdestKelvin = 11000, kLargestTint = 16;
+constexpr int kKelvinStep = 100, kExposureSliderStep = 100;
+constexpr size_t kLogItem = 0;
+
+class ArriRawMXFSetupDialog final : public SourceSettingsDialogFrame {
+public:
+    ArriRawMXFSetupDialog(UI_DrawSupplier* supplier, TopLevelWindow* parent, ArriRawSourceSettings& working,
+                          const ArriRawSourceSettings& defaults)
+        : SourceSettingsDialogFrame(supplier, parent), mWorkingSettings(working), mClipDefaults(defaults) {}
+
+private:
+    /// One value, shown twice.
+    struct SliderNumberEdit {
+        Ref<UI_Slider> slider;
+        Ref<UI_HotTextNumber> number;
+    };
+
+    void Initialize() override;
+    void InitSliderNumberEdit(const char* sliderID, const char* numberID, float minimum, float maximum,
+                              SliderNumberEdit& out);
+    /// From the record to the sliders, or back; then the number fields follow.
+    void SyncControls(bool fromRecord);
+    void ShowColorSpace() { mColorSpacePopup->SetValue(ArriRawColorSpaceIndex(mWorkingSettings.mColorSpace)); }
+
+    void OnSliderChanged(const SliderNumberEdit& edit);
+    void OnNumberChanged(const SliderNumberEdit& edit);
+    void OnColorSpaceChanged();
+    void OnReloadFromFile();
+    void Accept() override;
+
+    ArriRawSourceSettings& mWorkingSettings;
+    const ArriRawSourceSettings& mClipDefaults;
+    Ref<UI_Popup> mColorSpacePopup;
+    SliderNumberEdit mExposure, mWhiteBalance, mTint;
+};
+
+void ArriRawMXFSetupDialog::Initialize() {
+    SourceSettingsDialogFrame::Initialize();
+    Find<UI_Button>("reset", "mResetButton != 0")->NotifyWhenChanged([this] { OnReloadFromFile(); });
+
+    mColorSpacePopup = Find<UI_Popup>("ColorSpace", "mColorSpacePopup != 0");
+    if (mWorkingSettings.mRec709Only == 1) mColorSpacePopup->EnableItem(kLogItem, false);
+    ShowColorSpace();
+    mColorSpacePopup->NotifyWhenChanged([this] { OnColorSpaceChanged(); });
+
+    InitSliderNumberEdit("whiteBalanceSlider", "whiteBalanceHotTextNumber", kWarmestKelvin, kColdestKelvin,
+                         mWhiteBalance);
+    mWhiteBalance.slider->SetIncrement(kKelvinStep);
+    mWhiteBalance.number->SetDecimalPlaces(0);
+    mWhiteBalance.number->SetIncrement(kKelvinStep);
+
+    InitSliderNumberEdit("exposureSlider", "exposureHotTextNumber", static_cast<float>(mClipDefaults.mExposureIndexMin),
+                         static_cast<float>(mClipDefaults.mExposureIndexMax), mExposure);
+    mExposure.slider->SetIncrement(kExposureSliderStep);
+    mExposure.number->SetDecimalPlaces(0);
+    mExposure.number->SetIncrement(1);
+
+    InitSliderNumberEdit("tintSlider", "tintHotTextNumber", -kLargestTint, kLargestTint, mTint);
+    SyncControls(true);
+}
+
+void ArriRawMXFSetupDialog::InitSliderNumberEdit(const char* sliderID, const char* numberID, float minimum,
+                                                 float maximum, SliderNumberEdit& out) {
+    out = {Find<UI_Slider>(sliderID, "outSlider != 0"), Find<UI_HotTextNumber>(numberID, "outHotTextNumber != 0")};
+    out.slider->SetRange(minimum, maximum);
+    out.slider->SetFullWidthTrack(true);
+    out.number->SetRange(minimum, maximum);
+    out.slider->NotifyWhenInteractivelyChanged([this, &out] { OnSliderChanged(out); });
+    out.number->NotifyWhenInteractivelyChanged([this, &out] { OnNumberChanged(out); });
+}
+
+void ArriRawMXFSetupDialog::SyncControls(bool fromRecord) {
+    if (fromRecord) {
+        mTint.slider->SetValue(mWorkingSettings.mTint);
+        mWhiteBalance.slider->SetValue(mWorkingSettings.mWhiteBalance);
+        mExposure.slider->SetValue(mWorkingSettings.mExposureIndex);
+    }
+    const int kelvin =
+        (static_cast<int>(mWhiteBalance.slider->GetValue()) + kKelvinStep / 2) / kKelvinStep * kKelvinStep;
+    if (!fromRecord) {
+        mWorkingSettings.mTint = mTint.slider->GetValue();
+        mWorkingSettings.mWhiteBalance = kelvin;
+        mWorkingSettings.mExposureIndex = static_cast<int32_t>(mExposure.slider->GetValue());
+    }
+    mTint.number->SetValue(mTint.slider->GetValue());
+    mExposure.number->SetValue(mExposure.slider->GetValue());
+    mWhiteBalance.number->SetValue(kelvin);
+}
+
+void ArriRawMXFSetupDialog::OnSliderChanged(const SliderNumberEdit& edit) {
+    edit.number->SetValue(edit.slider->GetValue());
+    SyncControls(false);
+}
+
+void ArriRawMXFSetupDialog::OnNumberChanged(const SliderNumberEdit& edit) {
+    edit.slider->SetValue(edit.number->GetValue());
+    SyncControls(false);
+}
+
+void ArriRawMXFSetupDialog::OnColorSpaceChanged() {
+    mWorkingSettings.mColorSpace = ArriRawColorSpaceFromPopupValue(mColorSpacePopup->GetValue());
+}
+
+void ArriRawMXFSetupDialog::OnReloadFromFile() {
+    mWorkingSettings = mClipDefaults;
+    SyncControls(true);
+    ShowColorSpace();
+    LogArriRawSourceSettingsEvent(mWorkingSettings, SourceSettingsEvent::reloaded, true);
+}
+
+void ArriRawMXFSetupDialog::Accept() {
+    OnColorSpaceChanged();
+    LogArriRawSourceSettingsEvent(mWorkingSettings, SourceSettingsEvent::changed, true);
+}
+
+} // namespace
+
+bool HandleArriRawMXFSetupDialog(std::u16string_view inDialogID, UI_DrawSupplier* drawSupplier, TopLevelWindow* parent,
+                                 ArriRawSourceSettings& settings, const ArriRawSourceSettings& fileSettings) {
+    constexpr uint32_t kArriVendor = 5;
+    if (!Pakrill::CodecFactory::IsDecompressorAvailable("arri"_codec, kArriVendor)) return false;
+    zelcore::utility::RequireInput(inDialogID == kArriRawMXFSetupDialogID, "inDialogID == kArriRawMXFSetupDialogID");
+    return ArriRawMXFSetupDialog(drawSupplier, parent, settings, fileSettings)
+        .Run(fileSettings.mColorSpace == ArriRaw::kLogC4ColorSpace ? "ArriRawLogC4MXFSetup" : "ArriRawMXFSetup");
+}
+
+} // namespace ArriRawMXF::SettingsDialog
