@@ -98,9 +98,8 @@ float* pfGxBakeGradingLUT(IGxCompositingEngine* engine, const CGxGradingParamSto
     FillLattice(values, size, is3D, axisOrder);
 
     constexpr SGxFrameBufferFormat kTriples(GxFormat::kRGB, GxFormat::kFloat, GxFormat::kOrderRGB, false, true);
-    const uint64_t bytes = count * sizeof(float);
-    const auto memory = CGxRef<CGxSharedBuffer>::Adopt(new CGxSharedBuffer(values, bytes, bytes));
-    CGxComplexFrameBuffer lattice(memory.poGet(), size, rows, kTriples, 0);
+    CGxComplexFrameBuffer lattice =
+        GxLayPictureOver(values, count * sizeof(float), {int32_t(size), int32_t(rows)}, kTriples);
     if (!bRenderLattice(*engine, grading, lattice, lutName, luts)) return nullptr;
     return output ? output : own.release();
 }

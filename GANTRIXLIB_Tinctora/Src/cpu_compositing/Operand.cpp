@@ -12,12 +12,12 @@ namespace {
 
 constexpr size_t kPixelBytes = 4 * sizeof(float);
 
-/// A part of a picture whose top row comes first. It does not own its memory, so what it writes shows in the picture.
+/// A part of a picture whose top row comes first. What it writes shows in the picture.
 CGxComplexFrameBuffer ViewOf(CGxComplexFrameBuffer& picture, const CGxRect& part) {
-    const uint64_t bytes = uint64_t{picture.nGetLineStride()} * picture.nGetHeight();
-    const auto memory = CGxRef<CGxSharedBuffer>::Adopt(new CGxSharedBuffer(picture.ppGetSharedRows()[0], bytes, bytes));
-    return CGxComplexFrameBuffer(memory.poGet(), part.nGetWidth(), part.nGetHeight(), picture.GetFormat(),
-                                 uint64_t{picture.nGetLineStride()} * part.top + kPixelBytes * part.left);
+    const uint64_t stride = picture.nGetLineStride();
+    return GxLayPictureOver(picture.ppGetSharedRows()[0], stride * picture.nGetHeight(),
+                            {part.nGetWidth(), part.nGetHeight()}, picture.GetFormat(),
+                            stride * part.top + kPixelBytes * part.left);
 }
 
 void ClearOutside(CGxComplexFrameBuffer& picture, const CGxRect& kept) {

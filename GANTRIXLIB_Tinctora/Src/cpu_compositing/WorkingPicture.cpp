@@ -74,6 +74,12 @@ GxPicturePtr poGxCreateFloatCopy(const CGxComplexFrameBuffer& source) {
     return copy;
 }
 
+CGxComplexFrameBuffer GxLayPictureOver(void* memory, uint64_t bytes, const GxPoint& size,
+                                       const SGxFrameBufferFormat& format, uint64_t dataOffset) {
+    const auto buffer = CGxRef<CGxSharedBuffer>::Adopt(new CGxSharedBuffer(memory, bytes, bytes));
+    return CGxComplexFrameBuffer(buffer.poGet(), size[0], size[1], format, dataOffset);
+}
+
 bool bGxDeliverPicture(const CGxComplexFrameBuffer& picture, CGxFrameBuffer& frame) {
     if (!frame.pvGetData() || GxGetSize(frame) == GxGetSize(picture)) return picture.bCopyTo(&frame);
     if (auto* const complex = poGxCast<CGxComplexFrameBuffer>(&frame)) return GxBlitCentered(picture, *complex);

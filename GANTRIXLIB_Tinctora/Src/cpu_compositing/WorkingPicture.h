@@ -29,6 +29,10 @@ GxPicturePtr poGxCreatePictureLike(const CGxComplexFrameBuffer& model);
 /// The same picture, a mosaic developed. It may share its pixels with `source` until one of them writes.
 GxPicturePtr poGxCreateFloatCopy(const CGxComplexFrameBuffer& source);
 
+/// A picture in memory that it does not own and that nobody else holds, so that what it writes goes there.
+CGxComplexFrameBuffer GxLayPictureOver(void* memory, uint64_t bytes, const GxPoint& size,
+                                       const SGxFrameBufferFormat& format, uint64_t dataOffset = 0);
+
 /// In the format of `frame`, and centred if that has pixels of another size.
 bool bGxDeliverPicture(const CGxComplexFrameBuffer& picture, CGxFrameBuffer& frame);
 
