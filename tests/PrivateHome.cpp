@@ -2,6 +2,7 @@
 // its first static object is made.
 
 #include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
 
 #include <cstdlib>
 #include <unistd.h>
@@ -22,6 +23,8 @@ void RemoveHome() {
     std::atexit(RemoveHome);
     setenv("HOME", gHome->Path().c_str(), 1);
     for (const char* name : {"XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_DATA_HOME"}) unsetenv(name);
+    // The OpenCL driver would compile its programs anew in every home.
+    setenv("POCL_CACHE_DIR", (test_support::SourceFolder() + "/build/pocl").c_str(), 0);
 }
 
 } // namespace

@@ -24,6 +24,14 @@ public:
     zelmediatypes::PixelFormat GetPixelFormat() const override { return mPicture.pixelFormat; }
     zelmediatypes::Point GetOrigin() const override { return {}; }
     zelmediatypes::color::ColorSpace GetColorSpace() const override { return mPicture.colorSpace; }
+    QB::FieldType GetFieldType() const override { return QB::FieldType::progressive; }
+
+    VideoFrameRef CreateSimilar() const override {
+        VideoFrameRef frame;
+        CreateVideoFrame(frame, mPicture.pixelFormat, mPicture.bounds.GetWidth(), mPicture.bounds.GetHeight(),
+                         mPicture.pixelAspectRatio, mPicture.colorSpace);
+        return frame;
+    }
 
     void Clear() override {
         constexpr uint32_t kTransparentBlack = 0;

@@ -1,11 +1,14 @@
 #pragma once
 
+#include "zelcore/InterfaceRef.h"
 #include "zelmediatypes/ColorSpace.h"
 #include "zelmediatypes/Geometry.h"
 #include "zelmediatypes/PixelFormat.h"
 #include "zelmediatypes/Time.h"
 
 namespace QB {
+
+enum class FieldType : int32_t { progressive, upperFirst, lowerFirst };
 
 /** A picture of any kind, wherever its pixels lie. What else a frame can do is asked through
  *  zelcore::classref::InterfaceRef::Query. */
@@ -20,6 +23,10 @@ public:
     virtual zelmediatypes::PixelFormat GetPixelFormat() const = 0;
     virtual zelmediatypes::Point GetOrigin() const = 0;
     virtual zelmediatypes::color::ColorSpace GetColorSpace() const = 0;
+    virtual FieldType GetFieldType() const = 0;
+
+    /** A new frame that is like this one in all but its pixels, which are undefined. Empty when there is no memory. */
+    virtual zelcore::classref::InterfaceRef<IVideoFrame> CreateSimilar() const = 0;
 };
 
 class IVideoFrameClearable {

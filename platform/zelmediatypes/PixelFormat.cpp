@@ -17,7 +17,7 @@ constexpr uint32_t InPlanes(uint32_t planes) { return kPlanesOrGroups << kLayout
 
 constexpr uint32_t kPicture = 1u << kClassShift;
 constexpr uint32_t kStraight = Alpha(kAlphaStraight), kUnused = Alpha(kAlphaUnused);
-constexpr uint32_t k16 = Depth(kDepth16), kFloat32 = Depth(kDepth32) | kFloat;
+constexpr uint32_t k16 = Depth(kDepth16), kFloat16 = Depth(kDepthHalf) | kFloat, kFloat32 = Depth(kDepth32) | kFloat;
 constexpr uint32_t kAlphaFirst = kAlphaOrLumaFirst, kLumaFirst = kAlphaOrLumaFirst;
 
 constexpr uint32_t kRgb = kPicture;
@@ -50,6 +50,11 @@ constexpr NamedFormat kFormats[] = {
     {"BGrx", kBgr | kFloat32 | kUnused},
     {"ARgb", kRgb | kFloat32 | kAlphaFirst | kStraight},
     {"XRgb", kRgb | kFloat32 | kAlphaFirst | kUnused},
+    {"BGpL", kBgr | kFloat32 | Alpha(kAlphaPremultiplied) | kLinear},
+    {"@CDA", kRgb | kFloat32 | kStraight},
+    {"@CDX", kRgb | kFloat32 | kUnused},
+    {"@CDa", kRgb | kFloat16 | kStraight},
+    {"@CDx", kRgb | kFloat16 | kUnused},
     {"RGB1", kRgb | Depth(kDepth10)},
     {"uyvy", kYuv | k422 | kRec601},
     {"yuy2", kYuv | k422 | kRec601 | kLumaFirst},

@@ -7,6 +7,8 @@
  *  bgra bgrx argb xrgb            8 bits, as spelt
  *  Bgra Bgrx Argb Xrgb            16-bit words, white 32767
  *  BGra BGrx ARgb XRgb            floats, white 1.0
+ *  BGpL                           floats of linear light, multiplied by their alpha
+ *  @CDA @CDX, @CDa @CDx (half)    R G B A in floats, in the memory of a graphics device
  *  RGB1                           one 32-bit word, R in bits 20 to 29, G 10 to 19, B 0 to 9
  *  uyvy yuy2 (601), uyv7 yuy3     packed 4:2:2, 8 bits
  *  UYvy (601), UYv7               as uyvy in floats, luma 0 to 1, chroma -0.5 to 0.5
@@ -20,7 +22,7 @@
  *  VUya VUyx (601), vUYa VUx7     V U Y A in floats
  *  dvn2 dvp2 dvn5 dvp5 dvn1 dvp1 dvn7 dvp7   compressed DV frames
  *
- *  A name that begins with '@' or '_' means data that is no picture. */
+ *  Any other name that begins with '@' or '_' means data that is no picture. */
 using VmPixelFormat = uint32_t;
 
 /** The name "badf": no pixel format. */

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Sorvane/GaussianWeights.h"
 #include "pixel_kernels/KernelVariants.h"
 
 /// A sample must wait for the one before it, so this many rows or columns are filtered side by side.
@@ -13,8 +14,7 @@ struct SGxBlurPass {
     ptrdiff_t nDestinationStride;
     size_t nWidth, nHeight;
 
-    /// The weights of the sample and the one before; of the next two; of the last two results of either recursion.
-    float aCausal[2] = {}, aAnticausal[2] = {}, aFeedback[2] = {};
+    SvGaussianWeights oWeights = {};
     /// `nGxBlurWorkFloats` of the length of a line, of any value.
     float* pWork = nullptr;
 };

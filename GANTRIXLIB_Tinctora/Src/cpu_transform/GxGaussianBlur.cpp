@@ -4,7 +4,6 @@
 #include "cpu_transform/BlurKernels.h"
 
 #include <algorithm>
-#include <cmath>
 #include <vector>
 #include <xmmintrin.h>
 
@@ -45,25 +44,6 @@ private:
     const unsigned mBefore = _MM_GET_FLUSH_ZERO_MODE();
 };
 
-/// Deriche's fit of the Gaussian: (a cos(w x / sigma) + b sin(w x / sigma)) exp(-d x / sigma), scaled to a sum of 1.
-void SetWeights(SGxBlurPass& pass, double sigma) {
-    constexpr float kCosineWeight = 0.9629f, kSineWeight = 1.942f, kFrequency = 0.8448f, kDecay = 1.26f;
-    const double cosine = std::cos(kFrequency / sigma), sine = std::sin(kFrequency / sigma);
-    const double decay = std::exp(-kDecay / sigma), decayTwice = std::exp(-2 * kDecay / sigma);
-
-    const auto denominator = float(1 - 2 * cosine * decay + decayTwice);
-    const double cosineSum = kCosineWeight * (1 - cosine * decay) / denominator;
-    const double sineSum = kSineWeight * (sine * decay) / denominator;
-    const float gain = 1 / float(2 * (cosineSum + sineSum) - kCosineWeight);
-
-    pass.aCausal[0] = gain * kCosineWeight;
-    pass.aCausal[1] = float((sine * (gain * kSineWeight) - cosine * pass.aCausal[0]) * decay);
-    pass.aFeedback[0] = float(-2 * decay * cosine);
-    pass.aFeedback[1] = float(decayTwice);
-    pass.aAnticausal[0] = pass.aCausal[1] - pass.aFeedback[0] * pass.aCausal[0];
-    pass.aAnticausal[1] = -pass.aFeedback[1] * pass.aCausal[0];
-}
-
 void CopyPlane(const SGxBlurPass& pass) {
     const auto* const from = static_cast<const char*>(pass.pSource);
     auto* const to = static_cast<char*>(pass.pDestination);
@@ -83,7 +63,7 @@ void GxRecursiveGaussianBlur(const float* source, int sourceStride, float* desti
     SGxBlurPass pass = {source, sourceStride, destination, destinationStride, size_t(width), size_t(height)};
     if (!(sigma > 0)) return CopyPlane(pass);
 
-    SetWeights(pass, sigma);
+    pass.oWeights = SV_GetGaussianWeights(sigma);
     const WorkBlock work(nGxBlurWorkFloats(std::max(width, height)));
     pass.pWork = work.Get();
 

@@ -212,8 +212,14 @@ TEST(Blur, EveryVariantGivesTheSameBits) {
     constexpr size_t kWidth = 37, kHeight = 35;
     const auto run = [](GxBlurKernel kernel) {
         Floats plane = RandomFloats(kWidth * kHeight), work(nGxBlurWorkFloats(kWidth), NAN);
-        const SGxBlurPass pass = {plane.data(), 4 * kWidth,   plane.data(),  4 * kWidth,    kWidth,
-                                  kHeight,      {0.2f, 0.1f}, {0.3f, -0.1f}, {-0.9f, 0.3f}, work.data()};
+        const SGxBlurPass pass = {plane.data(),
+                                  4 * kWidth,
+                                  plane.data(),
+                                  4 * kWidth,
+                                  kWidth,
+                                  kHeight,
+                                  {{0.2f, 0.1f}, {0.3f, -0.1f}, {-0.9f, 0.3f}},
+                                  work.data()};
         kernel(&pass);
         return plane;
     };
