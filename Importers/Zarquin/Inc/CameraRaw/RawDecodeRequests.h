@@ -29,12 +29,6 @@ class MediaFileDescriptor;
 // request takes, and are empty when there is no decoder for the format.
 
 std::shared_ptr<QB::IdentifiedDecodeRequest>
-MakeArriRawDecodeRequest(std::shared_ptr<zelcore::threads::AsyncExecutor> executor,
-                         const zelcore::utility::Guid& identifier, int64_t frame, uint32_t width, uint32_t height,
-                         uint32_t pixelFormat, std::shared_ptr<DecoderStateMXF> decoderState,
-                         std::span<const uint8_t> settings, const VmSDKGuid& colorSpace, uint32_t cacheValue);
-
-std::shared_ptr<QB::IdentifiedDecodeRequest>
 MakeSonyRawDecodeRequest(std::shared_ptr<zelcore::threads::AsyncExecutor> executor,
                          const zelcore::utility::Guid& identifier, int64_t frame, uint32_t width, uint32_t height,
                          uint32_t pixelFormat, std::shared_ptr<DecoderStateMXF> decoderState,

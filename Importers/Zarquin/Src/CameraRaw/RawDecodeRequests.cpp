@@ -5,13 +5,6 @@
 namespace Zarquin {
 
 std::shared_ptr<QB::IdentifiedDecodeRequest>
-MakeArriRawDecodeRequest(std::shared_ptr<zelcore::threads::AsyncExecutor>, const zelcore::utility::Guid&, int64_t,
-                         uint32_t, uint32_t, uint32_t, std::shared_ptr<DecoderStateMXF>, std::span<const uint8_t>,
-                         const VmSDKGuid&, uint32_t) {
-    return {};
-}
-
-std::shared_ptr<QB::IdentifiedDecodeRequest>
 MakeSonyRawDecodeRequest(std::shared_ptr<zelcore::threads::AsyncExecutor>, const zelcore::utility::Guid&, int64_t,
                          uint32_t, uint32_t, uint32_t, std::shared_ptr<DecoderStateMXF>,
                          std::shared_ptr<CustomPacketReader>, std::span<const uint8_t>, const VmSDKGuid&, uint32_t) {

@@ -1,5 +1,6 @@
 #include "Module/AsyncZarquin.h"
 
+#include "CameraRaw/ArriRawDecodeRequest.h"
 #include "CameraRaw/RawDecodeRequests.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
@@ -105,9 +106,7 @@ int32_t AsyncZarquin::Initiate(const host::SourceVideoRecord& record) {
                                               record.colorSpace, record.colorCode));
     if (!Zarquin::IsHandedThrough(pixelFormat)) {
         if (file->GetArriMxfFile())
-            return Queue(MakeArriRawDecodeRequest(mSubExecutor, identifier, frame, width, height, pixelFormat,
-                                                  mDecoderState, Zarquin::GetSettings(record), record.colorSpace,
-                                                  record.colorCode));
+            return Queue(Make<ArriRawDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
         if (file->mVideoFormat->mLongGOP) return InitiateLongGOP(wanted);
     }
     return Queue(Make<FrameDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));

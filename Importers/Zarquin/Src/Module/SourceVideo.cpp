@@ -1,3 +1,4 @@
+#include "CameraRaw/ArriRawDecodeRequest.h"
 #include "CameraRaw/RawDecodeRequests.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
@@ -174,11 +175,15 @@ int32_t Zarquin::DoHWDecode(const host::SourceVideoRecord& record, const Playbac
 
 int32_t Zarquin::DecodeFrameArriRawMXF(const host::SourceVideoRecord& record, const PlaybackState& state,
                                        int64_t frame) {
-    const auto request =
-        MakeArriRawDecodeRequest(MakeReadExecutor(), MakeFrameIdentifier(record, *state.mDecoderState), frame,
+    const bool isPlaying = record.mode == host::kPlayback || record.mode == host::kOtherPlayback;
+    if (isPlaying && record.rate < 0) state.mDecoderState->SetReversePlayback(true);
+    ArriRawDecodeRequest request(MakeReadExecutor(), MakeFrameIdentifier(record, *state.mDecoderState), frame,
                                  record.formats->width, record.formats->height, state.mEssenceDescriptor->mPixelFormat,
-                                 state.mDecoderState, GetSettings(record), record.colorSpace, record.colorCode);
-    return request ? Deliver(RunRequest(*request, record, frame, *state.mDecoderState), record) : host::kFailed;
+                                 state.mDecoderState, nullptr, GetSettings(record), record.colorSpace,
+                                 record.colorCode);
+    if (request.DoCPUProcessing() < 0) return host::kFailed;
+    state.mDecoderState->SetLastDecodedFrame(frame);
+    return Deliver(request.FindDevelopedFrame(), record);
 }
 
 } // namespace Zarquin
