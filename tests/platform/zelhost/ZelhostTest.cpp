@@ -172,7 +172,7 @@ TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
 TEST_F(Zelhost, ListsItsCallsWhenAsked) {
     const Outcome outcome = Run("--help");
     EXPECT_EQ(outcome.exitCode, 0);
-    EXPECT_THAT(outcome.output, HasSubstr("\n  zelhost frame CLIP N OUT.png: one picture\n"));
+    EXPECT_THAT(outcome.output, HasSubstr("\n  zelhost frame CLIP N OUT.png [--half]: one picture\n"));
 }
 
 TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
