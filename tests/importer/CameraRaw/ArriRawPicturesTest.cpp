@@ -360,7 +360,7 @@ TEST_F(ArriRawPictures, WhatCannotBeDevelopedIsRefusedWithOneMessage) {
             ASSERT_EQ(reports.GetEvents().size(), 1u);
             const std::string message = zelcore::string::UTF16ToUTF8String(reports.GetEvents()[0].description);
             EXPECT_NE(message.find(c.reason), std::string::npos) << message;
-            EXPECT_EQ(clip.ReadSound(2000, 1)[0] * 32768, 2000);
+            EXPECT_EQ(clip.ReadSound(0, 2001)[2000] * 32768, 2000);
         }
     }
 }
@@ -427,7 +427,7 @@ TEST_F(ArriRawPictures, TheHostProgramPlaysWholeFramesAndSaysWhatItRefuses) {
         const std::string whole = (std::ostringstream() << std::ifstream(path).rdbuf()).str();
         const Bytes last = ShootSunrise(6, camera).back();
         std::filesystem::resize_file(path, whole.find(std::string(last.begin(), last.end())) + 100);
-        ASSERT_EQ(Zelhost("play " + path + " --frames 0-4" + raw), 0) << mSaid;
+        ASSERT_EQ(Zelhost("play " + path + raw), 0) << mSaid;
         const std::string pictures = ReadFile("raw");
         ASSERT_EQ(pictures.size(), 5u * 64 * 32 * 4);
         for (int frame = 0; frame < 5; ++frame)

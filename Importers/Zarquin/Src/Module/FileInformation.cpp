@@ -1,3 +1,4 @@
+#include "ArriMxf/ArriMxf.h"
 #include "Audio/AudioHandler.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
@@ -293,7 +294,11 @@ int64_t Zarquin::Description::FindTrueLength() {
         int64_t counted = 0;
         return mVideoFile->GetDuration(counted) == host::kNoError ? std::max<int64_t>(counted - origin, 0) : frames;
     }
-    const bool canEstimate = IsArriRaw() || !mRecord.hasVideo || mFormat.mBitRate != 0;
+    // The maker's library has counted the whole frames, and reads no others. An estimate would keep seconds back.
+    uint64_t whole = 0;
+    if (IsArriRaw() && arrimxf_get_duration(mVideoFile->GetArriMxfFile().get(), &whole) == 0)
+        return std::max<int64_t>(static_cast<int64_t>(whole) - origin, 1);
+    const bool canEstimate = !mRecord.hasVideo || mFormat.mBitRate != 0;
     if (!mVideoFile->mExternalAudioPaths->empty() || (!canEstimate && frames >= 0)) return frames;
     const int64_t stored = canEstimate ? mClip.EstimateFrameCount(mFormat) : CountIndexedFrames();
     if (stored <= 0) return stored;
