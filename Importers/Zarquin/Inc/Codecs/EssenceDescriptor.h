@@ -161,7 +161,7 @@ public:
     bool mBitstreamFullRange = false;
     uint32_t mBitstreamMatrix = kColorUnspecified;
     bool mIsUHD = false;
-    bool mArriRawContainerFlag = false; ///< ARRIRAW in the container that SMPTE defined
+    bool mArriRawContainerFlag = false; ///< ARRIRAW in the SMPTE container for HDE frames
 
 protected:
     /** The first step of every analysis: size, field order, pixel aspect, depth and rate from the picture descriptor.
