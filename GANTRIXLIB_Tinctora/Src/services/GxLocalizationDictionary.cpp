@@ -107,6 +107,7 @@ void CGxLocalizationDictionary::LocalizeQuotedKeys(CGxString& text) {
         done += sLocalize(literal);
         rest.remove_prefix(closing + 1);
     }
+    if (rest.size() == text.nGetLength()) return;
     done += rest;
     text = std::move(done);
 }

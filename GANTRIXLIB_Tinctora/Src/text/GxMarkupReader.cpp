@@ -79,7 +79,9 @@ SSection FindSection(std::string_view text, size_t start) {
 /** One call of Parse: walks the text once, and adds what it finds to the renderer's document. */
 class CGxTextRenderer::CMarkupReader {
 public:
-    CMarkupReader(CGxTextRenderer& renderer, std::string_view text) : mRenderer(renderer), mText(text) {}
+    /// Writes into `text`.
+    CMarkupReader(CGxTextRenderer& renderer, CGxString& text)
+        : mRenderer(renderer), mBuffer(text.pcGetBuffer(text.nGetLength())), mText(mBuffer, text.nGetLength()) {}
 
     bool bRead() {
         oParagraph().Reopen();
@@ -102,7 +104,7 @@ private:
     std::string_view TakeUpTo(char delimiter) {
         const size_t start = mAt, end = std::min(mText.find(delimiter, mAt), mText.size());
         mAt = std::min(end + 1, mText.size());
-        return std::string_view(mText).substr(start, end - start);
+        return mText.substr(start, end - start);
     }
 
     void AppendText(std::string_view text) {
@@ -329,8 +331,7 @@ private:
             mAt = section.nElse != kNone ? section.nElse + kElseTag.size() : section.nBehindEnd;
         } else if (section.nElse != kNone) {
             // The branch moves up to what follows the section, so that the rest of the text stays where it is.
-            char* const text = mText.data();
-            mAt = std::copy_backward(text + mAt, text + section.nElse, text + section.nBehindEnd) - text;
+            mAt = std::copy_backward(mBuffer + mAt, mBuffer + section.nElse, mBuffer + section.nBehindEnd) - mBuffer;
             mNextEndTag = 0;
         }
     }
@@ -338,15 +339,15 @@ private:
     void ReadScript(CTag& tag) {
         if (mNextEndTag < mAt) mNextEndTag = std::min(mText.find("</", mAt), mText.size());
         const CGxString endTag = "</" + tag.sName + ">";
-        const std::string_view text = mText;
-        if (!bBeginsWith(text.substr(mNextEndTag), endTag)) return;
-        CGxString script(text.substr(mAt, mNextEndTag - mAt));
+        if (!bBeginsWith(mText.substr(mNextEndTag), endTag)) return;
+        CGxString script(mText.substr(mAt, mNextEndTag - mAt));
         mRenderer.bHandleScript(tag, script);
         mAt = mNextEndTag + endTag.nGetLength();
     }
 
     CGxTextRenderer& mRenderer;
-    std::string mText;
+    char* const mBuffer;
+    const std::string_view mText; ///< of that buffer
     size_t mAt = 0;
     size_t mNextEndTag = 0; ///< kept, so that scripts without an end don't search the same text again and again
     // Of the tag at hand:
