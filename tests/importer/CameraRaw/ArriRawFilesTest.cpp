@@ -439,4 +439,29 @@ TEST_F(ArriRawClip, DamageAnywhereCrashesNothing) {
     }
 }
 
+TEST_F(ArriRawClip, TheHostLearnsOfPicturesAndSound) {
+    const test_support::HostedImporter importer;
+    int number = 0;
+    for (const auto container : {ArriRawContainer::smpte, ArriRawContainer::older})
+        for (const IndexPlace index : {IndexPlace::following, IndexPlace::header, IndexPlace::none})
+            for (const bool isCut : {false, true}) {
+                SCOPED_TRACE(++number);
+                WriteArriRaw(mPath, mFrames,
+                             {.container = container, .sound = {{.channels = 2}}, .clip = {.index = index}});
+                if (isCut) std::filesystem::resize_file(mPath, FindFrame(4) + 100);
+                const std::string path = mFolder / (std::to_string(number) + ".mxf");
+                std::filesystem::rename(mPath, path);
+
+                const test_support::DescribedClip clip(importer, path);
+                EXPECT_TRUE(clip.information->isArriRaw);
+                EXPECT_EQ(+clip.information->videoDuration, isCut ? 4 : 6);
+                const host::FrameFormat format = clip.GetOwnFormat();
+                EXPECT_TRUE(format.width == 64 && format.height == 32);
+                // The sound of these clips is read in sequence.
+                const std::vector<float> sound = clip.ReadSound(0, 7'001);
+                EXPECT_EQ(sound[7'000], 7'000 / 32768.f);
+                EXPECT_EQ(sound.back(), 8'000 / 32768.f);
+            }
+}
+
 } // namespace

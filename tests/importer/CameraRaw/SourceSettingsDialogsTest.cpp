@@ -304,4 +304,19 @@ TEST_F(SourceSettings, ZelhostListsAndWorksTheControls) {
     EXPECT_EQ(RunZelhost("settings " + other), "1 zelhost: " + other + ": has no source settings\n");
 }
 
+TEST_F(SourceSettings, ZelhostDevelopsWithThem) {
+    const std::string clip = WriteArriClip("clip.mxf"), out = mFolder / "out.png";
+    for (const std::string& call : {"frame " + clip + " 0 " + out, "play " + clip + " --raw " + out}) {
+        const auto develop = [&](const char* options) {
+            const std::string outcome = RunZelhost(call + " " + options);
+            EXPECT_EQ(outcome[0], '0') << outcome;
+            std::ifstream file(out, std::ios::binary);
+            return std::string(std::istreambuf_iterator<char>(file), {});
+        };
+        const std::string recorded = develop("");
+        EXPECT_TRUE(develop("--set exposureSlider=1600") != recorded);
+        EXPECT_TRUE(develop("--set exposureSlider=1600 --press cancelButton") == recorded);
+    }
+}
+
 } // namespace
