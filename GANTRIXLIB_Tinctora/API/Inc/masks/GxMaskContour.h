@@ -197,7 +197,8 @@ public:
 
     /// Built again only for another raster or shape. The sign of the contour is not in them.
     const CGxMaskTriangles& BuildTriangleBins(uint32_t width, uint32_t height, CGx2Vector scale, CGx2Vector offset);
-    int32_t nRasterizeOnGPU(const std::shared_ptr<ZV::Device>& device, QB::IVideoFrame* frame, uint32_t width,
+    int32_t nRasterizeOnGPU(const std::shared_ptr<ZV::Device>& device,
+                            const zelcore::classref::InterfaceRef<QB::IVideoFrame>& frame, uint32_t width,
                             uint32_t height, CGx2Vector scale, CGx2Vector offset, bool halfResolution);
 
     /** Draws band and interior for a fragment program of the caller's: falloff exponent and weight in red and green,

@@ -14,6 +14,10 @@
 #include <vector>
 
 class CGxError;
+namespace zelcore::classref {
+template <class T>
+class InterfaceRef;
+}
 namespace QB {
 class IVideoFrame;
 }
@@ -163,8 +167,11 @@ public:
     void BuildRasterEdges(double y, double x0, double x1, uint32_t width, uint32_t row, float* output, bool collect);
     const SEdgeTable& GetEdgeTable() const { return mEdgeTable; }
 
-    /// Of the first contour. 0, or the negative result of the device.
-    int32_t nRasterizeOnGPU(const std::shared_ptr<ZV::Device>& device, QB::IVideoFrame* frame, uint32_t width,
+    /** Writes every pixel's weight into a device's frame, as rows of `width` floats. A pixel is a place of the mask
+     * times `scale` plus `offset`. `halfResolution` is for a mask that is symmetric about the frame's centre: a quarter
+     * is drawn, and mirrored. 0, or the negative result of the device. */
+    int32_t nRasterizeOnGPU(const std::shared_ptr<ZV::Device>& device,
+                            const zelcore::classref::InterfaceRef<QB::IVideoFrame>& frame, uint32_t width,
                             uint32_t height, CGx2Vector scale, CGx2Vector offset, bool halfResolution);
 
     /// These two need a current OpenGL context; the contour's operations of the same names tell what they draw.
