@@ -131,7 +131,7 @@ bool COperator::bApplyLUT(Stack& stack) {
     if (!Place(*input).placed.bIsEmpty()) {
         ++mEngine.mKernelPassCount;
         CGxComplexFrameBuffer* const inPlace = instance.poOperand->poGetExclusivePicture();
-        GxPicturePtr fresh = inPlace ? nullptr : poGxCreatePictureLike(*input);
+        GxPicturePtr fresh = inPlace ? nullptr : poGxCreatePictureLike(*input, std::move(mEngine.mSparePicture));
         CGxScriptParser parameters;
         CGxCPUShaderContext context;
         const CGxString kernel = pcGxGetLUTKernel(*lut);

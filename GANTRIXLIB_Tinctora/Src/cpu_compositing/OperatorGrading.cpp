@@ -82,12 +82,17 @@ bool COperator::bGrade(COperandInstance& instance) {
     if (Place(*input).placed.bIsEmpty()) return true;
     if (CGxComplexFrameBuffer* const own = instance.poOperand->poGetExclusivePicture()) return bRunLayers(*own, *own);
 
-    // Kernels would convert such a picture into a frame of their own first. This way it is the only new one.
+    // Kernels would convert another format into a frame of their own first. This way the output is the only new one.
     const SGxFrameBufferFormat& format = input->GetFormat();
-    const bool mustConvert = format.nType != GxFormat::kRGBA || format.nPrecision != GxFormat::kFloat ||
-                             format.nChannelOrder != GxFormat::kOrderRGB;
-    GxPicturePtr output = mustConvert ? poGxCreateFloatCopy(*input) : poGxCreatePictureLike(*input);
-    if (!output || !bRunLayers(mustConvert ? *output : *input, *output)) return false;
+    GxPicturePtr output;
+    if (format.nType == GxFormat::kIntensity) {
+        input = (output = poGxCreateFloatCopy(*input)).get();
+    } else if ((output = poGxCreatePictureLike(*input, std::move(mEngine.mSparePicture))) &&
+               !SGxFrameBufferFormat::bFormatsMatch(format, output->GetFormat())) {
+        if (!input->bCopyTo(output.get())) return false;
+        input = output.get();
+    }
+    if (!output || !bRunLayers(*input, *output)) return false;
     instance = COperandInstance::Of(std::move(output));
     return true;
 }

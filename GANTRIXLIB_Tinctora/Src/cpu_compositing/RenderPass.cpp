@@ -282,8 +282,10 @@ private:
         if (result.poOperand->bBorrows(output)) return;
 
         const bool isOneChannel = result.poGetPicture()->GetFormat().nType == GxFormat::kIntensity;
-        if ((isOneChannel && !result.poOperand->MakeOwned()) || !bGxDeliverPicture(*result.poGetPicture(), output))
-            throw kOperatorFailed;
+        if (isOneChannel && !result.poOperand->MakeOwned()) throw kOperatorFailed;
+        if (const CGxComplexFrameBuffer* const own = result.poOperand->poGetExclusivePicture())
+            mEngine.mSparePicture = poGxGetLeftOver(*own, output);
+        if (!bGxDeliverPicture(*result.poGetPicture(), output)) throw kOperatorFailed;
     }
 
     CGxCPUCompositingEngine& mEngine;
@@ -319,6 +321,8 @@ bool CGxCPUCompositingEngine::bRender(const CGxString& operators, const IGxCompD
         mLastError = error;
     }
     DropUnusedMaskBuffers();
+    // Whoever else holds that memory would have to copy it before writing.
+    if (mSparePicture && mSparePicture->poGetSharedBuffer()->nGetRefCount() != 1) mSparePicture.reset();
     return mLastError == kNoError;
 }
 

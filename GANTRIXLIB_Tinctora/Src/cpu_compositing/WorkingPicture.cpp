@@ -23,6 +23,11 @@ SGxFrameBufferFormat FloatFormatLike(const CGxComplexFrameBuffer& model) {
     return format;
 }
 
+bool bHasLayout(const CGxComplexFrameBuffer& picture, const GxPoint& size, const SGxFrameBufferFormat& format) {
+    return picture.pvGetData() && picture.poGetSharedBuffer()->bOwnsMemory() && GxGetSize(picture) == size &&
+           SGxFrameBufferFormat::bFormatsMatch(picture.GetFormat(), format);
+}
+
 /// No converter turns one channel into four.
 GxPicturePtr poWiden(const CGxComplexFrameBuffer& source) {
     GxPicturePtr picture = poGxCreatePictureLike(source);
@@ -57,11 +62,17 @@ GxPicturePtr poGxCreatePicture(const GxPoint& size, const VmSDKGuid& colorSpace)
     return CGxComplexFrameBuffer::poCreate(size[0], size[1], FloatFormat(size[0]), &colorSpace);
 }
 
-GxPicturePtr poGxCreatePictureLike(const CGxComplexFrameBuffer& model) {
-    const VmSDKGuid colorSpace = model.GetColorSpaceID();
-    GxPicturePtr picture =
-        CGxComplexFrameBuffer::poCreate(model.nGetWidth(), model.nGetHeight(), FloatFormatLike(model), &colorSpace);
-    if (picture) picture->CopyMetadataFrom(model, !model.oColorInfo.bBayer);
+GxPicturePtr poGxCreatePictureLike(const CGxComplexFrameBuffer& model, GxPicturePtr spare) {
+    const SGxFrameBufferFormat format = FloatFormatLike(model);
+    GxPicturePtr picture = std::move(spare);
+    if (!picture || !bHasLayout(*picture, GxGetSize(model), format) ||
+        picture->poGetSharedBuffer()->nGetRefCount() != 1) {
+        picture.reset();
+        picture = CGxComplexFrameBuffer::poCreate(model.nGetWidth(), model.nGetHeight(), format);
+        if (!picture) return nullptr;
+    }
+    picture->SetColorSpaceID(model.GetColorSpaceID());
+    picture->CopyMetadataFrom(model, !model.oColorInfo.bBayer);
     return picture;
 }
 
@@ -87,6 +98,14 @@ bool bGxDeliverPicture(const CGxComplexFrameBuffer& picture, CGxFrameBuffer& fra
     if (!simple) return false;
     CGxComplexFrameBuffer wrapper(*simple);
     return GxBlitCentered(picture, wrapper);
+}
+
+GxPicturePtr poGxGetLeftOver(const CGxComplexFrameBuffer& picture, const CGxFrameBuffer& frame) {
+    const auto* const complex = poGxCast<CGxComplexFrameBuffer>(&frame);
+    const bool takesOver = complex && bHasLayout(*complex, GxGetSize(picture), picture.GetFormat());
+    auto leftOver = std::make_unique<CGxComplexFrameBuffer>();
+    leftOver->SharePixelsOf(takesOver ? *complex : picture);
+    return leftOver;
 }
 
 CGxFrameAsPicture::CGxFrameAsPicture(const CGxFrameBuffer& frame) {

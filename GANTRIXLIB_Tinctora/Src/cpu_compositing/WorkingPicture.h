@@ -25,7 +25,8 @@ std::optional<GxVector2> GxGetPixelAspect(const CGxFrameBuffer& frame);
 /// Pixels of no particular value, top row first, without metadata.
 GxPicturePtr poGxCreatePicture(const GxPoint& size, const VmSDKGuid& colorSpace = {});
 /// With the size and metadata of `model`. Its rows lie like those of a float model, which can then take them over.
-GxPicturePtr poGxCreatePictureLike(const CGxComplexFrameBuffer& model);
+/// It has the memory of `spare` if that fits and nobody else holds it.
+GxPicturePtr poGxCreatePictureLike(const CGxComplexFrameBuffer& model, GxPicturePtr spare = nullptr);
 /// The same picture, a mosaic developed. It may share its pixels with `source` until one of them writes.
 GxPicturePtr poGxCreateFloatCopy(const CGxComplexFrameBuffer& source);
 
@@ -35,6 +36,8 @@ CGxComplexFrameBuffer GxLayPictureOver(void* memory, uint64_t bytes, const GxPoi
 
 /// In the format of `frame`, and centred if that has pixels of another size.
 bool bGxDeliverPicture(const CGxComplexFrameBuffer& picture, CGxFrameBuffer& frame);
+/// The memory that such a delivery will leave over: the frame's if that takes the picture's, else the picture's.
+GxPicturePtr poGxGetLeftOver(const CGxComplexFrameBuffer& picture, const CGxFrameBuffer& frame);
 
 /** A complex or a simple frame buffer as a complex one. The frame must outlive it. */
 class CGxFrameAsPicture {

@@ -125,6 +125,8 @@ private:
     CGxDeletingIndex<COperator, 0> mOperators;
     SGxLayerEnvironment mBuiltFor; ///< what the layers of `mOperators` were built in
     CGxDeletingIndex<CMaskBuffer, 1> mMaskBuffers;
+    /// Memory that the last render had left over. New memory costs as much as a simple kernel does.
+    std::unique_ptr<CGxComplexFrameBuffer> mSparePicture;
     SWorkCounts mWorkCounts;
 };
 
