@@ -2,8 +2,8 @@
 
 #include "foundation/GxList.h"
 #include "foundation/GxMutex.h"
-#include "grading/Gx3DLUT.h"
 #include "grading/GradingParameters.h"
+#include "grading/Gx3DLUT.h"
 #include "grading/GxGradingAnimation.h"
 #include "services/GxGUID.h"
 #include "services/GxPropertyList.h"
@@ -71,8 +71,8 @@ struct SGxEditingView {
  *  (GradingParameters.h). The first setter puts the group there, in place of an incomplete one; a setter writes every
  *  key, and engines show it in their next render. A number that is no parameter is ignored.
  *
- *  Any threads may render a document, and ask it the questions that take a time, at once. All else, and above all an
- *  edit, needs the document to itself. */
+ *  Any threads may render a document, and ask it the questions about its keys at a time, at once. All else, and above
+ *  all an edit, needs the document to itself. */
 class CGrading {
 public:
     static constexpr uint32_t kCurrentVersion = 3;
@@ -151,9 +151,10 @@ public:
      *  a missing one paints a pattern and sets its key's `nBadTexture`. */
     bool bSetStringParameter(uint32_t index, const CGxString& path, bool exactPaths);
 
-    // The preset. These write the first key; nothing happens without a complete colour group.
+    // The preset
 
-    /// A copy of a grading, in a group unless `groupName` is empty, or of a layer. Null removes the preset.
+    /// A copy of a grading, in a group unless `groupName` is empty, or of a layer. Null removes the preset. Nothing
+    /// happens without a complete colour group.
     void SetPreset(const CGxRunTimeTypeInfo* source, const CGxString& groupName);
     /// Makes the only key of an older document, which knows no more than the file it was loaded from, the preset.
     bool bUpgradeLoadedPreset();
@@ -171,7 +172,7 @@ public:
     /// 2 with a LUT that came without a name, else 1 with any LUT or several keys, else 0.
     uint32_t nGetLUTState() const;
 
-    // Texts. Each holds until the document changes or the same kind is asked for again.
+    // Texts. Each holds until the document changes or a text is asked for again.
 
     /// LUTs go to the store when they have changed since it last got them; without a store they lie in the text.
     const CGxString& GetDocumentText(IGxEmbeddedLUTStore* store = nullptr);
@@ -186,7 +187,7 @@ public:
 
     // Rendering
 
-    /// Appends to `operators`, which hold the frame's name, and binds what they name. The caller keeps renders out.
+    /// Appends to `operators`, which hold the frame's name, and binds what they name.
     void BuildOperatorString(CGxString& operators, CGxSimpleCompDataProvider& provider, double time,
                              const SGxEditingView& view = {}) const;
     /// In place. `scale` is 1 at full size and 0.5 for a proxy of half of it. False: the engine has the reason.
@@ -210,10 +211,13 @@ private:
     struct SKeptText {
         CGxString sText;
         bool bRefersToStore = false;
+
+        bool bServes(const IGxEmbeddedLUTStore* store) const { return !sText.bIsEmpty() && bRefersToStore == !!store; }
     };
 
     CGrading(uint32_t version, CGxRef<CGxGradingAnimation> animation);
-    static std::unique_ptr<CGrading> poCreateWithPreset(const CGxRunTimeTypeInfo& preset, const CGxString& groupName);
+    static std::unique_ptr<CGrading> poCreateWithKey(CGxRef<Key> key);
+    static std::unique_ptr<CGrading> poReadLookReference(const void* record);
 
     const SAnalysis& Analyse() const;
     void ResetAnalysis();
@@ -242,7 +246,10 @@ private:
 
     CGx3DLUT* poFindLUT(const CGxString& path) const;
     LUTs GetUsedLUTs(const CGxGradingAnimation& animation) const;
-    void UpdateStore(const LUTs& luts, IGxEmbeddedLUTStore& store);
+    /// Loads the layer's LUT, or cuts a built-in one's path to its name. Whether it did either.
+    bool bResolveLUT(uint32_t keyIndex, uint32_t layerIndex);
+    /// False, and the store is as it was, when memory runs out.
+    bool bUpdateStore(LUTs luts, IGxEmbeddedLUTStore& store);
     void RemoveUnembeddedFiles();
     void WriteText(SKeptText& kept, const CGxGradingAnimation& animation, IGxEmbeddedLUTStore* store);
 

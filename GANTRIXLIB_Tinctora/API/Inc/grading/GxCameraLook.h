@@ -9,6 +9,8 @@
 
 namespace Tinctora {
 
+class CGxHeapBuffer;
+
 /// As the host hands it over, in place of a document's text.
 struct SGxLookReference {
     static constexpr uint32_t kSize = 4122; ///< without the padding at its end
@@ -24,9 +26,13 @@ struct SGxLookReference {
 static_assert(offsetof(SGxLookReference, nOffset) == 16 && offsetof(SGxLookReference, path) == 24 &&
               offsetof(SGxLookReference, path) + sizeof SGxLookReference::path == SGxLookReference::kSize);
 
+/// The caller sees to it that there are `kSize` bytes.
+SGxLookReference GxReadLookReference(const void* record);
 bool bIsLookReference(const void* data, uint32_t size);
 /// `record` is one that bIsLookReference accepts, at any address. Empty when the path does not end within its field.
 CGxString sGetLookReferencePath(const void* record);
+/// The bytes that it points at. False, with a trace, when they cannot be read.
+bool bReadReferencedLook(const void* record, CGxHeapBuffer& look);
 /// Null when the file does not hold a look at that place.
 std::unique_ptr<CGx3DLUT> poLoadLookReferenceLUT(const void* record);
 

@@ -11,6 +11,8 @@ class IGxTimeMapping;
 
 namespace Tinctora {
 
+class CGx3DLUT;
+
 /// What a grading carries as a key of an animation.
 struct SGxKeyframeSettings {
     double dKeyTime = 0;
@@ -155,8 +157,8 @@ public:
     /** Replaces `out` by a look document. A mask that is given and not empty first becomes the selected layer's.
      *  `baked` is null, or `lutSize` cubed R, G, B triples with red fastest. */
     void WriteLookText(CGxString& out, CGxShadingMask* mask, uint32_t lutSize, const float* baked);
-    /// The same, and bakes the table itself unless `lutSize` is 0.
-    bool WriteLookXML(CGxString& out, CGxShadingMask* mask, uint32_t lutSize);
+    /// The same, and bakes the table itself unless `lutSize` is 0. Layers find `luts` before any file.
+    bool WriteLookXML(CGxString& out, CGxShadingMask* mask, uint32_t lutSize, const CGxList<CGx3DLUT>* luts = nullptr);
     /// Appends the look's layers, and sets `lutSize` if it has a table. False changes nothing.
     bool bReadLookXML(const CGxString& text, uint32_t& lutSize, bool keepColorSpaceLayers);
 

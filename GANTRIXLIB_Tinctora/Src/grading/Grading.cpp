@@ -1,0 +1,219 @@
+// The document's life, and where its parameters lie among the layers.
+
+#include "grading/Grading.h"
+
+#include "grading/GradingRules.h"
+#include "grading/GxGradingRules.h"
+#include "masks/GxTypedNotify.h"
+
+#include <algorithm>
+
+namespace Tinctora {
+
+using namespace GxParameter;
+
+namespace {
+
+constexpr char kColorGroupName[] = "Velmont Color";
+
+/// The parameters `first` to `last` lie in a layer of this shader that holds `value`, if that is given.
+struct SHome {
+    const char* shader;
+    uint32_t first, last;
+    const char* value = nullptr;
+};
+constexpr char kBasicCorrection[] = "BasicCorrection"; ///< and what begins so
+constexpr SHome kHomes[] = {
+    {kGxLUT, kLUT, kLUT},
+    {"ASC-Combined", kLUT, kLUT},
+    {kBasicCorrection, kTemp, kSaturation},
+    {kGxGroupBegin, kPreset, kPreset, "__Preset"},
+    {"LookAdjustments", kFade, kLoHiSplit},
+    {"Sharpness", kSharpness, kSharpness},
+    {kGxGroupEnd, kLookVisible, kLookVisible, "__Look"},
+    {"ToneCurves", kToneCurvesVisible, kBlueCurve},
+    {"ColorCurves", kHueSatEnabled, kSatSatCurve},
+    {kGxGroupEnd, kCurvesVisible, kCurvesVisible, "__Curves"},
+    {"Wheels", kWheelsDiffWhite, kWheelsSpecular},
+    {kGxGroupEnd, kWheelsVisible, kWheelsVisible, "__Wheels"},
+    {"SecondaryLayer", kKeyByHue, kSecondarySaturation},
+    {kGxGroupEnd, kSecondaryVisible, kSecondaryVisible, "__Secondaries"},
+    {"Vignette", kVignetteVisible, kFeather},
+    {"HighlightRecovery", kDesaturation, kDesaturation},
+};
+
+const SHome* pFindHome(const CGxShaderParamStorage& layer) {
+    const bool isBasic = layer.GetData().sShaderName.bStartsWith(kBasicCorrection, /*bCaseSensitive=*/false);
+    for (const SHome& home : kHomes)
+        if ((isBasic ? home.shader == kBasicCorrection : layer.bIsShader(home.shader)) &&
+            (!home.value || layer.poGetValue(home.value)))
+            return &home;
+    return nullptr;
+}
+
+/// The count of layers for a group that does not end.
+uint32_t nFindGroupEnd(const CGxGradingParamStorage& key, uint32_t begin) {
+    uint32_t index = begin;
+    for (int depth = 1; depth > 0 && ++index < key.nGetLayerCount();) depth += nGxGroupStep(*key.poGetLayer(index));
+    return index;
+}
+
+void MapParameters(const CGxGradingParamStorage& key, std::array<uint32_t, kCount>& layers) {
+    const uint32_t end = key.nGetColorGroupEnd();
+    for (uint32_t index = 1; index < end; ++index) {
+        const SHome* const home = pFindHome(*key.poGetLayer(index));
+        if (!home) continue;
+        std::fill(&layers[home->first], &layers[home->last] + 1, index);
+        if (home->first != kPreset) continue;
+        // A preset may hold layers of the same shaders.
+        index = nFindGroupEnd(key, index);
+        if (index < end) layers[kIntensity] = index;
+    }
+    layers[kBasicVisible] = layers[kExposure];
+    layers[kCustomOn] = 0;
+    layers[kHasExtraLayers] = end;
+}
+
+} // namespace
+
+CGrading::CGrading(uint32_t version, CGxRef<CGxGradingAnimation> animation)
+    : mVersion(version), mAnimation(std::move(animation)), mProperties(std::make_unique<CGxPropertyList>()) {
+    mGuid.Generate();
+}
+
+CGrading::CGrading(uint32_t version) : CGrading(version, CGxRef<CGxGradingAnimation>::Adopt(new CGxGradingAnimation)) {}
+
+CGrading::CGrading(const CGrading& other)
+    : CGrading(other.mVersion, CGxRef<CGxGradingAnimation>::Adopt(new CGxGradingAnimation(*other.mAnimation))) {
+    mHDR = other.mHDR;
+    mEmbedDirty = other.mEmbedDirty;
+    mProperties->Merge(*other.mProperties, /*override=*/true);
+    for (const CGx3DLUT* lut : other.mLUTs) {
+        CGx3DLUT* const copy = mLUTs.AddTail(new CGx3DLUT(*lut))->poElement;
+        copy->SetName(lut->sGetName());
+    }
+}
+
+CGrading::~CGrading() = default;
+
+std::unique_ptr<CGrading> CGrading::poCreate(uint32_t version) { return std::make_unique<CGrading>(version); }
+
+const CGrading::SAnalysis& CGrading::Analyse() const {
+    if (mAnalysis) return *mAnalysis;
+    SAnalysis& analysis = mAnalysis.emplace();
+    auto& layers = analysis.anParameterLayer;
+    layers.fill(kUnmapped);
+
+    const Key& first = *mAnimation->GetData().poGetKey(0);
+    if (!first.bStartsWithColorGroup()) {
+        analysis.bHasExtraLayers = !bIsNeutral(kAllKeys);
+        return analysis;
+    }
+    MapParameters(first, layers);
+    analysis.bHasExtraLayers = layers[kHasExtraLayers] < first.nGetLayerCount();
+    if (std::count(layers.begin(), layers.end(), kUnmapped) > 0) layers.fill(kUnmapped);
+    return analysis;
+}
+
+void CGrading::ResetAnalysis() {
+    mAnalysis.reset();
+    mColorGroupEnsured = false;
+}
+
+uint32_t CGrading::nGetLayerIndex(uint32_t parameter) const {
+    return parameter < kCount ? Analyse().anParameterLayer[parameter] : kUnmapped;
+}
+
+const CGrading::Layer* CGrading::poFindLayer(uint32_t parameter) const {
+    return mAnimation->GetData().poGetKey(0)->poGetLayer(nGetLayerIndex(parameter));
+}
+
+const CGxValue* CGrading::poFindValue(uint32_t parameter, const CGxString& name) const {
+    const Layer* const layer = poFindLayer(parameter);
+    return layer ? layer->poGetValue(name) : nullptr;
+}
+
+CGrading::Key& CGrading::GetWritableFirstKey() {
+    mAnimation->MakeDataUnique();
+    return *mAnimation->GetData().poGetKey(0);
+}
+
+void CGrading::EnsureColorGroup() {
+    if (mColorGroupEnsured) return;
+    if (nGetLayerIndex(kBasicVisible) == kUnmapped) {
+        Key& first = GetWritableFirstKey();
+        first.RemoveColorGroup();
+        first.InsertLayers(0, *Key::poCreateDefaultGrading(mVersion), kColorGroupName, /*merge=*/true,
+                           /*keepMarks=*/false);
+        ResetAnalysis();
+    }
+    SyncColorGroups();
+    AnnounceEdit();
+    mColorGroupEnsured = true;
+}
+
+void CGrading::SyncColorGroups() {
+    const CGxRef<Key> group = mAnimation->bIsAnimated() ? GetWritableFirstKey().poExtractColorGroup() : nullptr;
+    if (!group) return;
+    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys().subspan(1)) {
+        key->RemoveColorGroup();
+        key->InsertLayers(0, *group, "", /*merge=*/false, /*keepMarks=*/false);
+    }
+}
+
+void CGrading::AnnounceEdit() {
+    mDocumentText = mSaveText = {};
+    mLookText = {};
+    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) {
+        key->nBadTexture = 0; // the next render finds out anew
+        GxGetGradingDistributor().BroadcastChanged(key.poGet());
+    }
+}
+
+void CGrading::NotifyChanged() {
+    ResetAnalysis();
+    AnnounceEdit();
+}
+
+void CGrading::RestoreSwitches() {
+    const CGxValue* const hdr = poFindValue(kExposure, kGxHDR);
+    mHDR = hdr && hdr->bGetBool(false);
+    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) {
+        const uint32_t end = key->nGetColorGroupEnd();
+        const CGxValue* const on = end > 0 ? key->poGetLayer(0)->poGetValue(sGetParameterName(kCustomOn)) : nullptr;
+        for (uint32_t index = end; on && index < key->nGetLayerCount(); ++index)
+            key->SetLayerActive(index, on->bGetBool(true));
+    }
+}
+
+template <class Predicate>
+bool CGrading::bAnyKeyAt(double time, Predicate holds) const {
+    CGxGradingAnimation::CData& keys = mAnimation->GetData();
+    if (time == kAllKeys)
+        return std::any_of(keys.GetKeys().begin(), keys.GetKeys().end(),
+                           [&](const CGxRef<Key>& key) { return holds(*key); });
+    const CGxScopedLock lock(mMutex);
+    keys.SetTime(time);
+    return holds(*keys.poGetLeftKey()) || (keys.poGetRightKey() && holds(*keys.poGetRightKey()));
+}
+
+bool CGrading::bHasVectorMask(double time) const {
+    return bAnyKeyAt(time, [](const Key& key) { return key.bHasVectorMask(); });
+}
+
+bool CGrading::bIsNeutral(double time) const {
+    return !bAnyKeyAt(time, [](const Key& key) { return !key.bIsNeutral(/*ignoreGrayOut=*/true); });
+}
+
+bool CGrading::bHasOnlyPointShaders(double time) const {
+    return !bAnyKeyAt(time, [](const Key& key) { return !key.bHasOnlyPointShaders(); });
+}
+
+uint32_t CGrading::nGetLUTState() const {
+    constexpr uint32_t kHasUnnamedLUT = 2;
+    for (const CGx3DLUT* lut : mLUTs)
+        if (lut->sGetFilePath().bStartsWith(kGxUnnamedLUT, /*bCaseSensitive=*/false)) return kHasUnnamedLUT;
+    return !mLUTs.bIsEmpty() || mAnimation->bIsAnimated();
+}
+
+} // namespace Tinctora

@@ -1,0 +1,280 @@
+// The two files of a document, the input LUT and the preset, and the documents that are made of one.
+//
+// A preset expects a video signal, and the layers around it work in linear light. So its group holds:
+//
+//     begin, "Linear to Gamma 2.4", [the preset once more, above 100 %], the preset, "Gamma 2.4 to linear", end
+//
+// The opacity of the last copy is the strength.
+
+#include "grading/GradingRules.h"
+
+#include "grading/GxBuiltInLUTs.h"
+#include "grading/GxCameraLook.h"
+#include "grading/GxGradingRules.h"
+#include "services/GxPaths.h"
+
+namespace Tinctora {
+
+using namespace GxParameter;
+
+namespace {
+
+using Key = CGxGradingParamStorage;
+using Layer = CGxShaderParamStorage;
+
+constexpr double kFullStrength = 100;
+constexpr double kVideoGamma = 2.4;
+/// With the five decimals that a text holds: a key's edge or a steep LUT would show the rest going when it is saved.
+constexpr double kInverseGamma = 0.41667;
+constexpr char kLoadedFromPath[] = "LoadedFromPath";
+
+bool bEnds(const CGxString& path, const char* extension) { return path.bEndsWith(extension, /*bCaseSensitive=*/false); }
+bool bIsCDLPath(const CGxString& path) { return bEnds(path, ".cc") || bEnds(path, ".cdl"); }
+
+float fOpacityOfLastCopy(double percent) {
+    return float((percent > kFullStrength ? percent - kFullStrength : percent) / kFullStrength);
+}
+
+std::unique_ptr<Layer> poMakeConversion(const char* name, double gamma) {
+    auto layer = std::make_unique<Layer>("Linearize", name);
+    layer->SetDouble("Gamma", gamma, "1.0");
+    return layer;
+}
+
+std::unique_ptr<Layer> poMakeLUTLayer(const CGxString& name) {
+    auto layer = std::make_unique<Layer>(kGxLUT);
+    layer->SetString(kGxLUT, name, "");
+    return layer;
+}
+
+void RemoveLayers(Key& key, uint32_t first, uint32_t end) {
+    while (end > first) key.RemoveLayer(--end);
+}
+
+/// A grading or a layer as a grading of our own, with a place for its colour space. Null for anything else.
+CGxRef<Key> poCopyAsPreset(const CGxRunTimeTypeInfo* source) {
+    const auto addColorSpace = [](Layer& layer) {
+        if (!layer.poGetValue(kGxLookColorSpace)) layer.SetString(kGxLookColorSpace, "", "");
+    };
+    if (const Layer* layer = poGxCast<Layer>(source)) {
+        auto preset = CGxRef<Key>::Adopt(new Key);
+        preset->nAppendLayer(std::make_unique<Layer>(*layer));
+        addColorSpace(*preset->poGetLayer(0));
+        return preset;
+    }
+    const Key* const grading = poGxCast<Key>(source);
+    if (!grading) return nullptr;
+    auto preset = CGxRef<Key>::Adopt(new Key(*grading));
+    for (Layer* layer : preset->GetLayers()) {
+        if (!layer->bIsShader(kGxLUT) || layer->poGetValue(kGxLookColorSpace)) continue;
+        addColorSpace(*layer);
+        break;
+    }
+    return preset;
+}
+
+/// The layer at `last`, or the beginning of the group that it closes; not before `first`.
+uint32_t nFindStartOfCopy(const Key& key, uint32_t first, uint32_t last) {
+    uint32_t index = last;
+    for (int depth = nGxGroupStep(*key.poGetLayer(index)); depth < 0 && index > first;)
+        depth += nGxGroupStep(*key.poGetLayer(--index));
+    return index;
+}
+
+/// How many layers just before `start` repeat those from there to `last`, with or without their group; 0 when none do.
+uint32_t nCountRepeatedLayers(const Key& key, uint32_t first, uint32_t start, uint32_t last) {
+    const auto repeats = [&](uint32_t from, uint32_t count) {
+        if (count > start - first) return false;
+        for (uint32_t i = 0; i < count; ++i)
+            if (!key.poGetLayer(start - count + i)->bIsShader(key.poGetLayer(from + i)->GetData().sShaderName))
+                return false;
+        return true;
+    };
+    const uint32_t count = last + 1 - start;
+    if (repeats(start, count)) return count;
+    return count > 2 && repeats(start + 1, count - 2) ? count - 2 : 0;
+}
+
+} // namespace
+
+void CGrading::SetPreset(const CGxRunTimeTypeInfo* source, const CGxString& groupName) {
+    if (!poFindLayer(kPreset) || !poFindLayer(kIntensity)) return;
+    const CGxValue* const intensity = poFindValue(kIntensity, sGetParameterName(kIntensity));
+    const double percent = intensity ? intensity->dGetDouble(kFullStrength) : kFullStrength;
+    const CGxRef<Key> preset = poCopyAsPreset(source);
+
+    const uint32_t inside = nGetLayerIndex(kPreset) + 1;
+    Key& key = GetWritableFirstKey();
+    RemoveLayers(key, inside, nGetLayerIndex(kIntensity));
+    if (preset) {
+        key.InsertLayer(inside, poMakeConversion("Gamma 2.4 to linear", kVideoGamma));
+        const uint32_t countBefore = key.nGetLayerCount();
+        key.InsertLayers(inside, *preset, poGxCast<Key>(source) ? groupName : "", /*merge=*/true, /*keepMarks=*/false);
+        if (const uint32_t added = key.nGetLayerCount() - countBefore; added > 0)
+            key.poGetWritableLayer(inside + added - 1)->SetOpacity(fOpacityOfLastCopy(percent));
+        if (percent > kFullStrength) key.InsertLayers(inside, *preset, "", /*merge=*/false, /*keepMarks=*/false);
+        key.InsertLayer(inside, poMakeConversion("Linear to Gamma 2.4", kInverseGamma));
+    }
+    SyncColorGroups();
+    NotifyChanged();
+}
+
+void CGrading::SetPresetStrength(double percent) {
+    EnsureColorGroup();
+    if (!poFindLayer(kIntensity) || nGetLayerIndex(kIntensity) < nGetLayerIndex(kPreset) + 4) return;
+    const uint32_t first = nGetLayerIndex(kPreset) + 2;
+    uint32_t last = nGetLayerIndex(kIntensity) - 2;
+
+    Key& key = GetWritableFirstKey();
+    const uint32_t start = nFindStartOfCopy(key, first, last);
+    const uint32_t repeated = nCountRepeatedLayers(key, first, start, last);
+    if (percent > kFullStrength && repeated == 0) {
+        key.poGetWritableLayer(last)->SetOpacity(1);
+        key.UnmarkAllLayers();
+        key.SetSelectedLayer(last);
+        const CGxRef<Key> copy = key.poCopyMarkedLayers();
+        key.InsertLayers(last + 1, *copy, "", /*merge=*/false, /*keepMarks=*/false);
+        last += copy->nGetLayerCount();
+    } else if (percent <= kFullStrength) {
+        // The earlier copy goes: only the later one is sure to be a group, whose opacity covers all its layers.
+        RemoveLayers(key, start - repeated, start);
+        last -= repeated;
+    }
+    key.poGetWritableLayer(last)->SetOpacity(fOpacityOfLastCopy(percent));
+    ResetAnalysis();
+    EnsureColorGroup();
+}
+
+bool CGrading::bSetStringParameter(uint32_t index, const CGxString& givenPath, bool exactPaths) {
+    if (index != kLUT && index != kPreset) return false;
+    EnsureColorGroup();
+    if (!poFindLayer(index)) return false;
+
+    CGxString path = givenPath;
+    const bool embeds = !path.bCutPrefix("noembed:", /*bCaseSensitive=*/false);
+    if (embeds && bGxIsAbsolutePath(path) && path.nFind("Tinctora") >= 0 &&
+        bIsBuiltInLUTName(sGxGetFileNamePart(path))) {
+        path = sGxGetFileNamePart(path);
+        exactPaths = false;
+    }
+
+    const CGxValue* const value = poFindValue(index, sGetParameterName(index));
+    const CGxString present = value ? value->sGetString() : CGxString();
+    const bool stays = (path.bIsEmpty() && present == kGxNoPreset) ||
+                       (exactPaths ? bGxIsSamePath(path, present)
+                                   : bGxIsSamePath(sGxGetFileNamePart(path), sGxGetFileNamePart(present)));
+    if (!stays && !(index == kLUT ? bAssignInputLUT(path) : bAssignPreset(path))) return false;
+
+    EditLayers(index, [&](Layer& layer) {
+        GxStoreText(layer, kGxEmbed, CGxString(embeds));
+        GxStoreText(layer, sGetParameterName(index), stays ? present : path);
+    });
+    mEmbedDirty |= embeds && !stays;
+    return true;
+}
+
+bool CGrading::bAssignInputLUT(const CGxString& path) {
+    if (!bIsCDLPath(path)) {
+        EditLayers(kLUT, [](Layer& layer) {
+            layer.SetShaderName(kGxLUT);
+            layer.RemoveValues("slope*;offset*;power*;saturation");
+        });
+        return true;
+    }
+    const std::unique_ptr<Layer> correction = Layer::poImportCDL(path);
+    if (correction) EditLayers(kLUT, [&](Layer& layer) { GxReplaceContents(layer, *correction); });
+    return correction != nullptr;
+}
+
+bool CGrading::bAssignPreset(const CGxString& path) {
+    if (path.bIsEmpty()) {
+        SetPreset(nullptr, "");
+    } else if (bEnds(path, ".look")) {
+        CGxString text, name;
+        Key look;
+        uint32_t lutSize = 0;
+        if (!text.bReadFile(path, /*bBinary=*/false) ||
+            !look.bReadLookXML(text, lutSize, /*keepColorSpaceLayers=*/false))
+            return false;
+        look.StripInternalValues();
+        GxSplitPath(path, nullptr, nullptr, &name, nullptr);
+        SetPreset(&look, name);
+    } else if (bIsCDLPath(path)) {
+        const std::unique_ptr<Layer> correction = Layer::poImportCDL(path);
+        if (!correction) return false;
+        SetPreset(correction.get(), "");
+    } else {
+        auto lut = std::make_unique<CGx3DLUT>();
+        if (!lut->bLoadFile(path, /*upsample=*/false)) return false;
+        const CGxString found = lut->sGetFilePath();
+        SetPreset(poMakeLUTLayer(sAdoptLUT(std::move(lut), found)).get(), "");
+    }
+    return true;
+}
+
+CGxString CGrading::sAdoptLUT(std::unique_ptr<CGx3DLUT> lut, const CGxString& name) {
+    if (CGxString builtIn; bFindBuiltInLUT(lut->pGetHash(), &builtIn)) return builtIn;
+    // The file may have changed since it was last assigned.
+    if (const CGx3DLUT* earlier = poFindLUT(name)) delete mLUTs.poRemove(mLUTs.pFindNode(earlier));
+    lut->SetName(name);
+    lut->SetFilePath(name);
+    mLUTs.AddTail(lut.release());
+    return name;
+}
+
+bool CGrading::bUpgradeLoadedPreset() {
+    const CGxString path = mProperties->sGetString(kLoadedFromPath);
+    if (path.bIsEmpty() || mAnimation->bIsAnimated() || mAnimation->GetData().poGetKey(0)->bStartsWithColorGroup())
+        return false;
+    Key& key = GetWritableFirstKey();
+    const Key loaded(key);
+    key.CopyFrom(*Key::poCreateDefaultGrading(mVersion));
+    mProperties->RemoveValue(kLoadedFromPath);
+    NotifyChanged();
+    SetPreset(&loaded, sGxGetFileNamePart(path));
+    EditLayers(kPreset, [&](Layer& layer) { GxStoreText(layer, sGetParameterName(kPreset), path); });
+    return true;
+}
+
+std::unique_ptr<CGrading> CGrading::poCreateWithKey(CGxRef<Key> key) {
+    return std::unique_ptr<CGrading>(
+        new CGrading(kCurrentVersion, CGxRef<CGxGradingAnimation>::Adopt(new CGxGradingAnimation(std::move(key)))));
+}
+
+std::unique_ptr<CGrading> CGrading::poCreateFromLUTData(const void* data, uint32_t size, const CGxString& name) {
+    auto lut = std::make_unique<CGx3DLUT>();
+    if (!lut->bLoadFromMemory(data, size, /*upsample=*/false)) return nullptr;
+    const CGxString path = name.bIsEmpty() ? kGxUnnamedLUT + lut->sGetHashText() : name;
+    auto document = poCreateWithKey(Key::poCreateDefaultGrading(kCurrentVersion));
+    document->SetPreset(poMakeLUTLayer(document->sAdoptLUT(std::move(lut), path)).get(), "");
+    document->mEmbedDirty = true;
+    return document;
+}
+
+std::unique_ptr<CGrading> CGrading::poCreateFromLookText(const CGxString& text, const CGxString& path, bool* isKey) {
+    const auto look = CGxRef<Key>::Adopt(new Key);
+    if (uint32_t lutSize = 0; !look->bReadLookXML(text, lutSize, /*keepColorSpaceLayers=*/false)) return nullptr;
+    const bool hasColorGroup = look->bStartsWithColorGroup();
+    if (isKey) *isKey = hasColorGroup;
+    auto document = poCreateWithKey(hasColorGroup ? look : Key::poCreateDefaultGrading(kCurrentVersion));
+    if (hasColorGroup)
+        document->RestoreSwitches();
+    else
+        document->SetPreset(look.poGet(), sGxGetFileNamePart(path));
+    return document;
+}
+
+std::unique_ptr<CGrading> CGrading::poCreateFromCDL(const CGxString& pathOrText) {
+    const std::unique_ptr<Layer> correction = Layer::poImportCDL(pathOrText);
+    if (!correction) return nullptr;
+    auto document = poCreateWithKey(Key::poCreateDefaultGrading(kCurrentVersion));
+    document->SetPreset(correction.get(), "");
+    return document;
+}
+
+std::unique_ptr<CGrading> CGrading::poCreateFromCameraLook(const void* data, uint32_t size) {
+    std::vector<uint8_t> lut;
+    return bConvertCameraLook(data, size, lut) ? poCreateFromLUTData(lut.data(), uint32_t(lut.size()), "") : nullptr;
+}
+
+} // namespace Tinctora

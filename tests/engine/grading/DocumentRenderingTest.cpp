@@ -1,0 +1,511 @@
+// What a grading document does to pictures, through the panel's templates and the CPU engine.
+
+#include "DocumentTesting.h"
+
+#include "cpu_compositing/GxCPUCompositingEngine.h"
+#include "frame_buffers/GxComplexFrameBuffer.h"
+#include "frame_buffers/GxFastFrameBuffer.h"
+#include "support/FfmpegFilter.h"
+
+#include <thread>
+
+namespace {
+
+using namespace document_testing;
+using Engine = CGxCPUCompositingEngine;
+
+struct Picture {
+    static Picture Of(int width, int height, const std::function<Color(int x, int y)>& colorAt) {
+        Picture picture = {width, height, {}};
+        for (int i = 0; i < width * height; ++i) {
+            const Color color = colorAt(i % width, i / width);
+            picture.rgba.insert(picture.rgba.end(), {float(color[0]), float(color[1]), float(color[2]), 1});
+        }
+        return picture;
+    }
+    Color At(int x, int y) const {
+        const float* const pixel = &rgba[4 * (y * width + x)];
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+    Picture Mapped(const lut_testing::Formula& formula) const {
+        return Of(width, height, [&](int x, int y) { return formula(At(x, y)); });
+    }
+    std::unique_ptr<CGxComplexFrameBuffer> ToFrame(uint32_t precision = GxFormat::kFloat) const {
+        auto frame = CGxComplexFrameBuffer::poCreate(width, height, {GxFormat::kRGBA, precision, GxFormat::kOrderRGB});
+        for (int y = 0; y < height; ++y) frame->WritePixelsFloat(y, 0, width, &rgba[4 * y * width]);
+        return frame;
+    }
+
+    int width, height;
+    std::vector<float> rgba;
+};
+
+Picture Render(Engine& engine, const CGrading& document, Picture picture, double time = 0) {
+    const auto frame = picture.ToFrame();
+    EXPECT_TRUE(document.bRenderCPU(engine, *frame, time)) << engine.eGetLastError();
+    for (int y = 0; y < picture.height; ++y)
+        frame->ReadPixelsFloat(y, 0, picture.width, &picture.rgba[4 * y * picture.width]);
+    return picture;
+}
+
+Picture Render(const CGrading& document, const Picture& picture, double time = 0) {
+    Engine engine;
+    return Render(engine, document, picture, time);
+}
+
+/// Not-a-number when either holds one.
+double Distance(const Picture& a, const Picture& b) {
+    double largest = 0;
+    for (size_t i = 0; i < a.rgba.size(); ++i)
+        if (const double d = std::abs(a.rgba[i] - b.rgba[i]); std::isnan(d) || d > largest) largest = d;
+    return largest;
+}
+
+Color Grey(double level) { return {level, level, level}; }
+Color Clipped(Color c) { return {std::clamp(c[0], 0.0, 1.0), std::clamp(c[1], 0.0, 1.0), std::clamp(c[2], 0.0, 1.0)}; }
+double Linear(double signal) { return std::pow(signal, 2.4); }
+double Luma(Color c) { return 0.2126 * Linear(c[0]) + 0.7152 * Linear(c[1]) + 0.0722 * Linear(c[2]); }
+double Chroma(Color c) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); }
+
+Picture Greys() {
+    return Picture::Of(255, 1, [](int x, int) { return Grey((x + 1) / 255.0); });
+}
+Picture AnyColors() {
+    return {64, 32, [] {
+                std::vector<float> rgba = lut_testing::Colors(64 * 32);
+                for (size_t i = 3; i < rgba.size(); i += 4) rgba[i] = 1;
+                return rgba;
+            }()};
+}
+
+// The chart: upright stripes. The lower half of the grainy one straddles the edge of the key below.
+enum Stripe { Black, Dark, Low, Pale, Blue, Middle, Red, Green, Grainy, High, Bright, White, Glint, StripeCount };
+constexpr int kStripeWidth = 8, kChartHeight = 64;
+Picture Chart() {
+    static constexpr Color kStripes[] = {{0, 0, 0},       {.15, .15, .15}, {.3, .3, .3},   {.5, .5, .6}, {.15, .15, .8},
+                                         {.5, .5, .5},    {.7, .3, .3},    {.3, .6, .3},   {.6, .3, .3}, {.7, .7, .7},
+                                         {.85, .85, .85}, {.97, .97, .97}, {1.5, 1.5, 1.5}};
+    return Picture::Of(kStripeWidth * StripeCount, kChartHeight, [](int x, int y) {
+        Color color = kStripes[x / kStripeWidth];
+        if (x / kStripeWidth == Grainy) color[1] += (x + y) % 2 * 0.08;
+        return color;
+    });
+}
+Color On(const Picture& chart, Stripe stripe, int x = kStripeWidth / 2, int y = kChartHeight / 2) {
+    return chart.At(stripe * kStripeWidth + x, y);
+}
+
+/// A figure of the graded chart.
+using Figure = std::function<double(const Picture&)>;
+Figure Channel(Stripe stripe, int c) {
+    return [=](const Picture& p) { return On(p, stripe)[c]; };
+}
+Figure Level(Stripe stripe) { return Channel(stripe, 1); }
+Figure ChromaOf(Stripe stripe) {
+    return [=](const Picture& p) { return Chroma(On(p, stripe)); };
+}
+Figure At(int x, int y) {
+    return [=](const Picture& p) { return p.At(x, y)[1]; };
+}
+Figure operator-(const Figure& a, const Figure& b) {
+    return [=](const Picture& p) { return a(p) - b(p); };
+}
+/// Green in the last column of a stripe, less that in its middle.
+Figure Overshoot(Stripe stripe) { return At((stripe + 1) * kStripeWidth - 1, kChartHeight / 2) - Level(stripe); }
+
+Settings operator+(Settings a, const Settings& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+/// Picks reds by hue alone, softly.
+const Settings kRedKey = {{kKeyByLightness, "0"},      {kKeyMiddle, "0,0.5,0.5"}, {kKeyRange, "0.01,0.02,0.1"},
+                          {kKeyTolerance, "0.04,0,0"}, {kKeyBySaturation, "0"},   {kKeyByHue, "1"}};
+const Settings kShownKey = kRedKey + Settings{{kShowKey, "3"}};
+
+struct Move {
+    uint32_t parameter;
+    const char *from, *to;
+    std::vector<Figure> rise, fall = {}, stay = {};
+    Settings companions = {};
+    bool needsHDR = false;
+};
+
+std::vector<Move> Moves(const std::string& preset) {
+    constexpr char kFlat[] = "0@0;0@0.3;0@0.6;0@1", kRaised[] = "0.3@0;0.3@0.3;0.3@0.6;0.3@1";
+    constexpr char kDiagonal[] = "0@0;1@1", kBowed[] = "0@0;0.6@0.5;1@1", kZero[] = "0,0,0", kOne[] = "1,1,1";
+    const Figure luma = [](const Picture& p) { return Luma(On(p, Middle)); };
+    const Figure grain = [](const Picture& p) { return std::abs(On(p, Grainy, 3)[0] - On(p, Grainy, 4)[0]); };
+    const Figure corner = At(Bright * kStripeWidth + 7, 0), side = At(White * kStripeWidth + 1, kChartHeight / 2);
+    const Figure centre = At(StripeCount * kStripeWidth / 2, kChartHeight / 2), top = At(52, 0);
+    const Settings vignette = {{kVignette, "-2"}};
+    // clang-format off
+    return {
+        {kTemp, "0", "50", {Channel(Middle, 0)}, {Channel(Middle, 2)}, {luma}},
+        {kTint, "0", "50", {Channel(Middle, 0), Channel(Middle, 2)}, {Level(Middle)}, {luma}},
+        {kExposure, "0", "1", {Level(Dark), Level(High)}, {}, {Level(Black)}},
+        {kExposure, "0", "-1", {}, {Level(Dark), Level(White)}},
+        {kContrast, "0", "50", {Level(High)}, {Level(Low)}, {Level(Middle)}},
+        {kHighlights, "0", "80", {Level(High), Level(High) - Level(Dark)}},
+        {kShadows, "0", "80", {Level(Low), Level(Low) - Level(Bright)}},
+        {kWhites, "0", "50", {Level(Bright), Level(Bright) - Level(Dark)}},
+        {kBlacks, "0", "50", {Level(Dark), Level(Dark) - Level(Bright)}},
+        {kSaturation, "100", "150", {ChromaOf(Pale), ChromaOf(Red)}, {}, {Level(Middle)}},
+        {kSaturation, "100", "50", {}, {ChromaOf(Pale), ChromaOf(Red)}, {Level(Middle)}},
+        {kSpecular, "0", "50", {Level(Glint)}, {}, {Level(High)}, {}, true},
+        {kDiffWhite, "100", "400", {Level(Glint)}, {}, {}, {{kHighlights, "80"}}, true},
+        {kIntensity, "0", "100", {Level(Dark)}, {Level(Bright)}, {}, {{kPreset, preset}}},
+        {kFade, "0", "50", {Level(Black)}, {Level(White)}},
+        {kVibrance, "0", "60", {[](auto& p) { return ChromaOf(Pale)(p) / 0.1 - ChromaOf(Blue)(p) / 0.65; }}, {}, {Level(Middle)}},
+        {kVibrance, "0", "-60", {}, {ChromaOf(Pale)}},
+        {kLookSaturation, "100", "150", {ChromaOf(Pale)}, {}, {Level(Middle)}},
+        {kHighlightTint, kOne, "1.3,1,1", {Channel(High, 0), Channel(High, 0) - Channel(Dark, 0)}, {}, {Level(High)}},
+        {kShadowTint, kOne, "1,1,1.5", {Channel(Low, 2), Channel(Low, 2) - Channel(White, 2)}, {}, {Level(Low)}},
+        {kLoHiSplit, "0", "100", {Channel(Low, 0)}, {}, {}, {{kHighlightTint, "1.5,1,1"}}},
+        {kSharpness, "0", "50", {}, {Overshoot(High)}, {Level(High)}},
+        {kSharpness, "0", "-100", {Overshoot(High)}, {}, {Level(High)}},
+        {kLumaCurve, kDiagonal, kBowed, {Channel(Middle, 0), Level(Middle), Channel(Middle, 2)}},
+        {kRedCurve, kDiagonal, kBowed, {Channel(Middle, 0)}, {}, {Level(Middle), Channel(Middle, 2)}},
+        {kGreenCurve, kDiagonal, kBowed, {Level(Middle)}, {}, {Channel(Middle, 0), Channel(Middle, 2)}},
+        {kBlueCurve, kDiagonal, kBowed, {Channel(Middle, 2)}, {}, {Channel(Middle, 0), Level(Middle)}},
+        {kRange, "100", "1000", {Level(Glint) - Level(Dark)}, {}, {}, {{kRedCurve, kBowed}, {kGreenCurve, kBowed}}, true},
+        {kHueSatCurve, kFlat, kRaised, {ChromaOf(Green)}, {}, {Level(Middle)}, {{kHueSatEnabled, "1"}}},
+        {kHueHueCurve, kFlat, "1@0;1@0.3;1@0.6;1@1", {Level(Red)}, {Channel(Red, 0)}, {Level(Middle)}, {{kHueHueEnabled, "1"}}},
+        {kHueLumCurve, kFlat, kRaised, {Level(Green)}, {}, {Level(Middle)}, {{kHueLumEnabled, "1"}}},
+        {kLumSatCurve, kFlat, kRaised, {ChromaOf(Green)}, {}, {Level(Middle)}, {{kLumSatEnabled, "1"}}},
+        {kSatSatCurve, kFlat, kRaised, {ChromaOf(Green)}, {}, {Level(Middle)}, {{kSatSatEnabled, "1"}}},
+        {kHueSatEnabled, "0", "1", {ChromaOf(Green)}, {}, {}, {{kHueSatCurve, kRaised}}},
+        {kHueHueEnabled, "0", "1", {}, {Channel(Red, 0)}, {}, {{kHueHueCurve, kRaised}}},
+        {kHueLumEnabled, "0", "1", {Level(Green)}, {}, {}, {{kHueLumCurve, kRaised}}},
+        {kLumSatEnabled, "0", "1", {ChromaOf(Green)}, {}, {}, {{kLumSatCurve, kRaised}}},
+        {kSatSatEnabled, "0", "1", {ChromaOf(Green)}, {}, {}, {{kSatSatCurve, kRaised}}},
+        {kWheelsShadows, kZero, "0.1,0,0", {Channel(Black, 0), Channel(Dark, 0) - Channel(Bright, 0)}, {}, {Level(Dark)}},
+        {kWheelsShadows, kZero, "-0.1,-0.1,0", {}, {Channel(Dark, 0), Level(Dark)}, {Channel(Dark, 2)}},
+        {kWheelsMidtones, kZero, "0,0.2,0", {Level(Middle), Level(Middle) - Level(White)}, {}, {Channel(Middle, 0), Level(Black)}},
+        {kWheelsHighlights, kZero, "0,0,0.1", {Channel(High, 2), Channel(High, 2) - Channel(Dark, 2)}, {}, {Level(High)}},
+        {kWheelsSpecular, kZero, "0.5,0,0", {Channel(Glint, 0)}, {}, {Level(Glint), Channel(High, 0)}, {}, true},
+        {kWheelsDiffWhite, "100", "400", {Level(Glint)}, {}, {}, {{kWheelsMidtones, "0.3,0.3,0.3"}, {kWheelsShadows, "0.2,0.2,0.2"}}, true},
+        {kKeyByHue, "0", "1", {}, {Level(Green)}, {Level(Red)}, kShownKey},
+        {kKeyByLightness, "0", "1", {}, {Level(Glint)}, {Level(Middle)}, kShownKey + Settings{{kKeyByHue, "0"}, {kKeyRange, "0,0.25,0"}, {kKeyMiddle, "0,0.7,0"}}},
+        {kKeyBySaturation, "0", "1", {}, {Level(Middle)}, {}, kShownKey + Settings{{kKeyByHue, "0"}}},
+        {kKeyInvert, "0", "1", {Level(Green)}, {Level(Red)}, {}, kShownKey},
+        {kKeyMiddle, "0,0.5,0.5", "0.333,0.5,0.5", {Level(Green)}, {Level(Red)}, {Level(Blue)}, kShownKey},
+        {kKeyRange, "0.01,0,0", "0.4,0,0", {Level(Green)}, {}, {Level(Red)}, kShownKey},
+        {kKeyTolerance, kZero, "0.5,0,0", {Level(Green)}, {}, {Level(Red)}, kShownKey},
+        {kKeyDenoise, "0", "100", {}, {grain}, {Level(Red)}, kShownKey},
+        {kKeyBlur, "0", "3", {At(Green * kStripeWidth, 30)}, {Overshoot(Red)}, {}, kShownKey},
+        {kShowKey, "0", "3", {Level(Red)}, {Level(Green), Level(Blue)}, {}, kRedKey},
+        {kSecondaryShadows, kZero, "0,0.1,0", {Level(Red)}, {}, {Level(Green)}, kRedKey},
+        {kSecondaryMidtones, kZero, "0,0,0.2", {Channel(Red, 2)}, {}, {Channel(Blue, 2)}, kRedKey},
+        {kSecondaryHighlights, kZero, "0.1,0,0", {Channel(Red, 0)}, {}, {Channel(Green, 0)}, kRedKey},
+        {kSecondarySpecular, kZero, "0,0.5,0", {Level(Glint)}, {}, {Level(High)}, kRedKey + Settings{{kKeyByHue, "0"}}, true},
+        {kSecondaryDiffWhite, "100", "400", {Level(Red)}, {}, {Level(Green)}, kRedKey + Settings{{kSecondaryShadows, "0,0.1,0"}}, true},
+        {kSecondaryTemp, "0", "50", {Channel(Red, 0)}, {Channel(Red, 2)}, {Channel(Blue, 2)}, kRedKey},
+        {kSecondaryTint, "0", "80", {}, {Level(Red)}, {Level(Green)}, kRedKey},
+        {kSecondaryContrast, "0", "80", {}, {Channel(Red, 0)}, {Level(Green)}, kRedKey},
+        {kSecondarySharpness, "0", "50", {}, {Overshoot(Red)}, {Overshoot(Green), Level(Red)}, kRedKey},
+        {kSecondarySaturation, "100", "150", {ChromaOf(Red)}, {}, {ChromaOf(Green)}, kRedKey},
+        {kSecondarySaturation, "100", "50", {}, {ChromaOf(Red)}, {ChromaOf(Green)}, kRedKey},
+        {kVignette, "0", "-2", {}, {corner}, {centre}},
+        {kMidpoint, "30", "80", {corner, side}, {}, {centre}, vignette},
+        {kRoundness, "0", "100", {top}, {side}, {centre}, vignette},
+        {kFeather, "0", "100", {corner}, {}, {centre}, vignette + Settings{{kMidpoint, "30"}}},
+        {kDesaturation, "0", "1", {}, {}, {ChromaOf(Red), Level(Glint)}, {{kExposure, "1"}}},
+    };
+    // clang-format on
+}
+
+/// The parameter of the test is the version, and whether HDR is on.
+class ThePanel : public Files, public testing::WithParamInterface<std::tuple<uint32_t, bool>> {
+protected:
+    std::unique_ptr<CGrading> Make(const Settings& settings) { return Document(settings, mVersion, mHDR); }
+
+    const uint32_t mVersion = std::get<0>(GetParam());
+    const bool mHDR = std::get<1>(GetParam());
+    Engine mEngine;
+};
+INSTANTIATE_TEST_SUITE_P(, ThePanel, testing::Combine(testing::Values(1u, 2u, 3u), testing::Bool()));
+
+TEST_P(ThePanel, EachParameterMovesThePictureAsAColouristExpectsAndBack) {
+    constexpr double kVisible = 0.005, kUnmoved = 0.002;
+    const Picture chart = Chart();
+    for (const Move& move : Moves(File("a.look", kLook))) {
+        if (move.needsHDR && !mHDR) continue;
+        SCOPED_TRACE(testing::Message() << "parameter " << move.parameter << " to " << move.to);
+        const auto document = Make(move.companions);
+        if (move.parameter != kExposure && move.companions.empty()) {
+            EXPECT_EQ(Render(mEngine, *document, chart).rgba, chart.rgba);
+        }
+        const auto at = [&](const char* value) {
+            Set(*document, {{move.parameter, value}});
+            return Render(mEngine, *document, chart);
+        };
+        const Picture before = at(move.from), after = at(move.to);
+        for (const Figure& figure : move.rise) EXPECT_GT(figure(after) - figure(before), kVisible);
+        for (const Figure& figure : move.fall) EXPECT_LT(figure(after) - figure(before), -kVisible);
+        for (const Figure& figure : move.stay) EXPECT_NEAR(figure(after), figure(before), kUnmoved);
+        EXPECT_EQ(at(move.from).rgba, before.rgba);
+        if (move.companions.empty()) {
+            EXPECT_LE(Distance(before, chart), kUnmoved);
+        }
+    }
+}
+
+TEST_P(ThePanel, AtItsLimitsNoNumberSpoilsAlphaOrTintsGrey) {
+    const Picture chart = Chart();
+    const auto check = [&](const Settings& settings, bool keepsGrey) {
+        SCOPED_TRACE(testing::Message() << "parameter " << settings.back().first << " at " << settings.back().second);
+        const Picture graded = Render(mEngine, *Make(settings), chart);
+        for (size_t i = 0; i < graded.rgba.size(); ++i)
+            ASSERT_TRUE(i % 4 == 3 ? graded.rgba[i] == 1 : std::isfinite(graded.rgba[i]))
+                << i << ": " << graded.rgba[i];
+        for (const Stripe grey : {Black, Dark, Middle, White})
+            EXPECT_TRUE(!keepsGrey || Chroma(On(graded, grey)) < 0.002);
+    };
+    for (uint32_t index = 0; index < kCount; ++index) {
+        // A key of everything, and something for the ranges and shapes to act on.
+        Settings companions;
+        if (index > kSecondaryVisible && index < kVignetteVisible)
+            companions = {{kKeyRange, "1,1,1"}, {kSecondaryMidtones, "0.1,0.1,0.1"}};
+        if (index > kVignette && index <= kFeather) companions = {{kVignette, "-1"}};
+        if (index == kDiffWhite || index == kRange || index == kWheelsDiffWhite)
+            companions = {{kContrast, "30"}, {kLumaCurve, "0@0;0.6@0.5;1@1"}, {kWheelsMidtones, "0.1,0.1,0.1"}};
+        double least, most;
+        CGrading::GetParameterLimits(index, &least, nullptr, nullptr, nullptr, &most);
+        const bool tints = CGrading::sGetParameterName(index).bMatchWildcards("Temp;Tint");
+        for (const double limit : {least, most})
+            if (least < most) check(companions + Settings{{index, std::to_string(limit)}}, !tints);
+        if (const EKind kind = CGrading::nGetParameterKind(index); kind == kWheel || kind == kTintGains)
+            check(companions + Settings{{index, "-2,0,2"}}, false);
+    }
+}
+
+TEST_P(ThePanel, ASectionThatIsOffIsAsIfItWereEmpty) {
+    const std::pair<uint32_t, Settings> sections[] = {
+        {kBasicVisible, {{kLUT, Cube("a.cube")}, {kExposure, "1"}}},
+        {kLookVisible, {{kPreset, Cube("b.cube")}, {kFade, "50"}, {kSharpness, "40"}}},
+        {kCurvesVisible, {{kHueLumEnabled, "1"}, {kHueLumCurve, "0@0;0.3@0.3;0.3@0.6;0@1"}, {kRedCurve, "0@0;0.5@1"}}},
+        {kToneCurvesVisible, {{kRedCurve, "0@0;0.5@1"}}},
+        {kWheelsVisible, {{kWheelsMidtones, "0.2,0,0"}}},
+        {kSecondaryVisible, kRedKey + Settings{{kSecondaryTemp, "80"}}},
+        {kVignetteVisible, {{kVignette, "-1"}}},
+        {kCustomOn, {}}};
+    const Picture chart = Chart();
+    for (const auto& [toggle, contents] : sections)
+        for (const Settings& others : {Settings(), Settings{{toggle == kBasicVisible ? kVibrance : kTemp, "40"}}}) {
+            const auto document = Make(others + contents);
+            if (toggle == kCustomOn) AddCorrection(*document, 0, 0.5);
+            const Picture on = Render(mEngine, *document, chart), without = Render(mEngine, *Make(others), chart);
+            EXPECT_GT(Distance(on, without), 0.01) << toggle;
+            document->SetBoolParameter(toggle, false);
+            EXPECT_EQ(Distance(Render(mEngine, *document, chart), without), 0) << toggle;
+            const auto loaded = Read(document->GetSaveText());
+            EXPECT_EQ(Distance(Render(mEngine, *loaded, chart), without), 0) << toggle;
+            loaded->SetBoolParameter(toggle, true);
+            EXPECT_LE(Distance(Render(mEngine, *loaded, chart), on), 1e-4) << toggle;
+        }
+}
+
+TEST_P(ThePanel, ToneFollowsItsFormulas) {
+    const Picture greys = Greys();
+    const auto expect = [&](const Settings& settings, const std::function<double(double)>& formula,
+                            double tolerance = 0.002) {
+        const Picture wanted = greys.Mapped([&](Color in) { return Clipped(Grey(formula(in[0]))); });
+        EXPECT_LE(Distance(Render(mEngine, *Make(settings), greys).Mapped(Clipped), wanted), tolerance)
+            << settings[0].first << " at " << settings[0].second;
+    };
+    const auto inLinearLight = [](double (*change)(double)) {
+        return [=](double x) { return std::pow(change(Linear(x)), 1 / 2.4); };
+    };
+    if (mHDR || mVersion == 3) {
+        expect({{kExposure, "-1"}}, inLinearLight([](double l) { return l / 2; }));
+        expect({{kExposure, "1"}},
+               inLinearLight(mHDR ? +[](double l) { return 2 * l; } : +[](double l) { return l * (2 - l); }));
+    }
+    if (mHDR) return;
+    const std::pair<uint32_t, double> tones[] = {{kExposure, 2.5}, {kExposure, -2}, {kHighlights, 70}, {kShadows, -70},
+                                                 {kWhites, 60},    {kWhites, -60},  {kBlacks, 60},     {kBlacks, -60}};
+    for (const auto& [index, value] : tones) {
+        const auto of = [&](uint32_t parameter) { return parameter == index ? value : 0; };
+        float curve[256];
+        BuildToneCurve(of(kExposure), of(kHighlights), of(kShadows), of(kWhites), of(kBlacks), curve, mVersion);
+        // Kernels read their tables 0.07 % too high, and this curve ends with a slope of 6.
+        const bool endsSteeply = mVersion < 3 && index == kWhites && value < 0;
+        expect(
+            {{index, std::to_string(value)}}, [&](double x) { return curve[std::lround(x * 255)]; },
+            endsSteeply ? 0.005 : 0.002);
+    }
+}
+
+using Rendering = Files;
+
+TEST_F(Rendering, FilesAndStrengthsFollowTheirFormulas) {
+    const auto cdl = [](Color in) {
+        const Color c = {std::pow(1.2 * in[0] + 0.02, 1.1), 0.9 * in[1], std::pow(0.8 * in[2] + 0.1, 0.7)};
+        const double luma = 0.2126 * c[0] + 0.7152 * c[1] + 0.0722 * c[2];
+        return Color{std::lerp(luma, c[0], 0.8), std::lerp(luma, c[1], 0.8), std::lerp(luma, c[2], 0.8)};
+    };
+    const auto towardsGrey = [](double kept) {
+        return [=](Color c) {
+            return Color{std::lerp(.5, c[0], kept), std::lerp(.5, c[1], kept), std::lerp(.5, c[2], kept)};
+        };
+    };
+    const std::string correction = File("a.cdl", kCDL), look = File("b.look", kLook);
+    const std::pair<Settings, lut_testing::Formula> cases[] = {
+        {{{kLUT, correction}}, cdl},
+        {{{kPreset, correction}}, cdl},
+        {{{kPreset, look}, {kIntensity, "200"}}, towardsGrey(0.25)},
+        {{{kPreset, look}, {kIntensity, "0"}}, towardsGrey(1)},
+        {{{kPreset, look}, {kIntensity, "80"}}, towardsGrey(0.6)},
+        {{{kIntensity, "150"}, {kPreset, look}}, towardsGrey(0.375)},
+        {{{kSaturation, "0"}}, [](Color c) { return Grey(std::pow(Luma(c), 1 / 2.4)); }},
+    };
+    const Picture colors = AnyColors();
+    for (const auto& [settings, formula] : cases)
+        EXPECT_LE(Distance(Render(*Document(settings), colors), colors.Mapped(formula)), 1e-4)
+            << settings.back().second;
+
+    const Picture grey = Picture::Of(64, 36, [](int, int) { return Grey(0.5); });
+    EXPECT_NEAR(Luma(Render(*Document({{kVignette, "-2"}, {kMidpoint, "0"}}), grey).At(0, 0)), Linear(0.5) / 4, 1e-3);
+}
+
+TEST_F(Rendering, AMissingLUTIsFlaggedUntilItIsMendedAndBakesNothing) {
+    const auto document = Document({{kLUT, "\\missing.cube"}});
+    AddKey(*document, 10);
+    Engine engine;
+    Render(engine, *document, Greys(), 5);
+    EXPECT_TRUE(KeyOf(*document).nBadTexture);
+    EXPECT_TRUE(document->sExportCube(3, 0).bIsEmpty());
+    Set(*document, {{kLUT, Cube("a.cube")}});
+    Render(engine, *document, Greys(), 5);
+    EXPECT_FALSE(KeyOf(*document).nBadTexture);
+}
+
+TEST_F(Rendering, ADocumentThatWasSavedAndLoadedRendersTheSameWithoutItsFiles) {
+    const std::string unevenGrid =
+        "0 100 1023\n" + lut_testing::Lines(lut_testing::Mixed, 3, lut_testing::Order::BlueFastest, 1023);
+    const Picture colors = AnyColors();
+    for (const bool withStore : {false, true})
+        for (const char* strength : {"80", "150"}) {
+            const auto document = Document(
+                kRedKey + Settings{{kLUT, withStore && *strength == '8' ? File("a.3dl", unevenGrid) : Cube("a.cube")},
+                                   {kPreset, Cube("b.cube", lut_testing::Mixed)},
+                                   {kIntensity, strength},
+                                   {kExposure, "0.33333"},
+                                   {kLumaCurve, "0@0;0.3@0.3333333;1@1"},
+                                   {kHueSatEnabled, "1"},
+                                   {kHueSatCurve, "0@0;0.3@0.3;-0.2@0.6;0@1"},
+                                   {kSecondaryTemp, "40"},
+                                   {kVignette, "-1"},
+                                   {kRoundness, "40"},
+                                   {kFeather, "20"}},
+                2, /*hdr=*/true);
+            AddKey(*document, 10);
+            AddCorrection(*document, 1, 0.7);
+            const Picture first = Render(*document, colors, 0), last = Render(*document, colors, 10);
+            Store store;
+            const CGxString text = document->GetSaveText(withStore ? &store : nullptr);
+            RemoveFiles();
+
+            const auto loaded = Read(text, &store);
+            ASSERT_TRUE(loaded && loaded->bIsHDR() && loaded->nGetVersion() == 2);
+            EXPECT_LE(Distance(Render(*loaded, colors, 0), first), 1e-4);
+            EXPECT_LE(Distance(Render(*loaded, colors, 10), last), 1e-4);
+            Picture mean = first;
+            for (size_t i = 0; i < mean.rgba.size(); ++i) mean.rgba[i] = (first.rgba[i] + last.rgba[i]) / 2;
+            EXPECT_LE(Distance(Render(*loaded, colors, 5), mean), 1e-4);
+        }
+}
+
+TEST_F(Rendering, NothingIsBuiltAgainUntilSomethingChangesAlsoBetweenKeys) {
+    const auto document = Document({{kExposure, "1"}, {kVignette, "-1"}, {kPreset, Cube("a.cube")}});
+    AddKey(*document, 10);
+    AddCorrection(*document, 1, 0.5);
+    Engine engine;
+    for (const double time : {0, 5}) {
+        const Picture first = Render(engine, *document, Chart(), time);
+        const Engine::SWorkCounts before = engine.GetWorkCounts();
+        EXPECT_EQ(Render(engine, *document, Chart(), time).rgba, first.rgba);
+        EXPECT_EQ(engine.GetWorkCounts().nLayersBuilt, before.nLayersBuilt);
+        EXPECT_EQ(engine.GetWorkCounts().nMasksRasterized, before.nMasksRasterized);
+        document->SetParameter(kMidpoint, time);
+        EXPECT_EQ(Render(engine, *document, Chart(), time).rgba, Render(CGrading(*document), Chart(), time).rgba);
+    }
+}
+
+Picture ThroughFfmpeg(const std::string& cube, const Picture& picture) {
+    const std::string chain = "lut3d=interp=trilinear:file=" + ToSystemPath(cube);
+    return {picture.width, picture.height,
+            test_support::FfmpegFilter(chain, picture.rgba, picture.width, picture.height).Result()};
+}
+
+TEST_F(Rendering, FfmpegAgreesAboutCubesInBothDirections) {
+    const Picture colors = AnyColors();
+    const std::string given = Cube("a.cube", lut_testing::Bent, 17);
+    EXPECT_LE(Distance(Render(*Document({{kLUT, given}}), colors), ThroughFfmpeg(given, colors)), 0.002);
+
+    Store store;
+    const auto document = Read(Document({{kPreset, given}, {kTemp, "-60"}})->GetSaveText(&store), &store);
+    RemoveFiles();
+    const Picture lattice = Picture::Of(81, 9, [](int x, int y) { return Color{x % 9 / 8.0, x / 9 / 8.0, y / 8.0}; });
+    const Picture rendered = Render(*document, lattice);
+    EXPECT_LE(Distance(ThroughFfmpeg(File("b.cube", document->sExportCube(9, 0).pcGetText()), lattice), rendered),
+              1e-4);
+
+    lut_testing::CGx3DLUT ofLook;
+    ASSERT_TRUE(lut_testing::Load(ofLook, document->sGetLookText(0).pcGetText()));
+    const Picture corners = Picture::Of(8, 1, [](int x, int) {
+        return Color{x % 2 * 1.0, x / 2 % 2 * 1.0, x / 4 * 1.0};
+    });
+    EXPECT_LE(Distance(corners.Mapped(lut_testing::Through(ofLook)), Render(*document, corners)), 1e-4);
+
+    EXPECT_TRUE(
+        CGrading().sExportCube(2, 0).bStartsWith("LUT_3D_SIZE 2\r\n0.000000 0.000000 0.000000\r\n1.000000 0.0"));
+    const auto brighter = Document({{kExposure, "1"}});
+    EXPECT_LE(Distance(ThroughFfmpeg(File("c.cube", brighter->sExportCube(65, 0).pcGetText()), colors),
+                       Render(*brighter, colors)),
+              1 / 255.0);
+}
+
+TEST_F(Rendering, AutoToneSpreadsThePictureThatLeavesTheInputLUT) {
+    std::minstd_rand random;
+    const Picture even = Picture::Of(300, 100, [&](int x, int) { return Grey(x / 330.0 + random() % 100 / 1000.0); });
+    const auto dim = [](Color c) { return Color{0.6 * c[0], 0.6 * c[1], 0.6 * c[2]}; };
+    const auto tone = [](CGrading& document, const Picture& picture) {
+        CGxFastFrameBuffer frame;
+        EXPECT_TRUE(frame.bCopyFromFrameBuffer(*picture.ToFrame(GxFormat::k8Bit)));
+        document.AutoTone(frame);
+        return std::pair(frame.GetFormat().nWidth, frame.GetFormat().nHeight);
+    };
+    for (const uint32_t version : {1, 3}) {
+        const auto document = Document({{kContrast, "40"}}, version);
+        EXPECT_EQ(tone(*document, even.Mapped(dim)), std::pair(304u, 104u));
+        EXPECT_EQ(document->dGetParameter(kContrast), 0);
+        EXPECT_GT(Render(*document, even.Mapped(dim)).At(200, 50)[1], even.Mapped(dim).At(200, 50)[1] + 0.1);
+
+        const auto withLUT = Read(Document({{kLUT, Cube("a.cube", dim)}}, version)->GetSaveText());
+        RemoveFiles();
+        tone(*withLUT, even);
+        EXPECT_LE(Distance(Render(*withLUT, even), Render(*document, even.Mapped(dim))), 0.05);
+    }
+    CGrading untouched;
+    EXPECT_EQ(tone(untouched, Picture::Of(100, 50, [](int, int) { return Grey(0.2); })), std::pair(256u, 128u));
+    EXPECT_EQ(tone(untouched, Picture::Of(1000, 750, [](int, int) { return Grey(0.2); })), std::pair(512u, 384u));
+    EXPECT_EQ(KeyOf(untouched).nGetLayerCount(), 0u);
+}
+
+TEST(DocumentThreads, EnginesRenderOneDocumentAtDifferentTimes) {
+    const auto document = Document({{kExposure, "1"}, {kVignette, "-1"}}, 2);
+    AddKey(*document, 10);
+    AddCorrection(*document, 1, 0.5);
+    const Picture chart = Chart();
+    std::vector<std::jthread> threads;
+    for (const double time : {0, 0, 3, 7})
+        threads.emplace_back([&, time, expected = Render(CGrading(*document), chart, time)] {
+            Engine engine;
+            for (int i = 0; i < 5; ++i) EXPECT_EQ(Render(engine, *document, chart, time).rgba, expected.rgba);
+            EXPECT_FALSE(document->bIsNeutral(time));
+        });
+}
+
+} // namespace
