@@ -57,13 +57,16 @@ double TimeOfCopy() {
     });
 }
 
-double TimeOfLut3d() {
-    const test_support::TemporaryFolder folder;
-    std::ofstream file(folder / "table.cube");
+void WriteCube(const std::string& path) {
+    std::ofstream file(path);
     file << "LUT_3D_SIZE " << kCubePoints << '\n';
     for (size_t i = 0; i < Cube().size(); i += 4)
         file << Cube()[i] << ' ' << Cube()[i + 1] << ' ' << Cube()[i + 2] << '\n';
-    file.close();
+}
+
+double TimeOfLut3d() {
+    const test_support::TemporaryFolder folder;
+    WriteCube(folder / "table.cube");
     return TimeOfFilter(("lut3d=interp=trilinear:file=" + folder / "table.cube").c_str(), FfmpegFilter::Planes::Float);
 }
 

@@ -19,6 +19,7 @@ std::unique_ptr<Tinctora::CGxComplexFrameBuffer> MakeFrame();
 /// A table of 33 points that treats the channels differently: R, G, B, A, red fastest.
 constexpr int kCubePoints = 33;
 const std::vector<float>& Cube();
+void WriteCube(const std::string& path);
 
 /// Milliseconds: for `memcpy` of the picture; for ffmpeg's trilinear `lut3d` with that table; for any filter of it.
 double TimeOfCopy();
