@@ -1,0 +1,135 @@
+// Grades one picture through the engine's public headers.
+
+#include "Failure.h"
+#include "Parameters.h"
+#include "Png.h"
+#include "cpu_compositing/GxCPUCompositingEngine.h"
+#include "frame_buffers/GxFastFrameBuffer.h"
+#include "grading/GxCameraLook.h"
+#include "services/GxFile.h"
+#include "services/GxFileOperations.h"
+#include "services/GxHeapBuffer.h"
+
+#include <algorithm>
+#include <cstdio>
+
+using namespace Tinctora;
+
+namespace {
+
+constexpr char kUsage[] =
+    "usage: zelgrade IN.png OUT.png [--look FILE] [--lut FILE] [--set NAME=VALUE]... [--auto-tone] "
+    "[--save-look FILE] [--export-cube FILE], or zelgrade --parameters";
+constexpr double kTime = 0;
+constexpr uint32_t kCubePoints = 65;
+
+struct Options {
+    std::vector<std::string> pictures, settings;
+    std::string look, lut, saveLook, exportCube;
+    bool autoTone = false;
+};
+
+Options ParseOptions(const std::vector<std::string>& words) {
+    Options options;
+    const std::pair<const char*, std::string*> files[] = {{"--look", &options.look},
+                                                          {"--lut", &options.lut},
+                                                          {"--save-look", &options.saveLook},
+                                                          {"--export-cube", &options.exportCube}};
+    for (size_t i = 0; i < words.size(); ++i) {
+        const std::string& word = words[i];
+        const auto value = [&] {
+            Require(i + 1 < words.size() && !words[i + 1].empty(), word + " needs a value");
+            return words[++i];
+        };
+        const auto file =
+            std::find_if(std::begin(files), std::end(files), [&](auto& row) { return word == row.first; });
+        if (file != std::end(files)) {
+            *file->second = value();
+        } else if (word == "--set") {
+            options.settings.push_back(value());
+        } else if (word == "--auto-tone") {
+            options.autoTone = true;
+        } else {
+            Require(!word.starts_with("--"), "there is no option " + word);
+            options.pictures.push_back(word);
+        }
+    }
+    Require(options.pictures.size() == 2, kUsage);
+    return options;
+}
+
+std::string ReadFile(const std::string& path) {
+    CGxFile file;
+    CGxHeapBuffer bytes;
+    Require(file.bOpen(ToEnginePath(path)) && bytes.bReadFromFile(file, 0, CGxHeapBuffer::kWholeFile, 0, INT32_MAX),
+            "cannot read " + path);
+    return {bytes.pGetData(), bytes.pGetData() + bytes.nGetSize()};
+}
+
+void WriteFile(const std::string& path, std::string_view bytes) {
+    const auto write = [&](CGxFile& file) { return file.nWrite(bytes.data(), bytes.size()) == bytes.size(); };
+    Require(bGxWriteWholeFile(ToEnginePath(path), write), "cannot write " + path);
+}
+
+std::unique_ptr<CGrading> ReadLook(const std::string& path) {
+    const std::string bytes = ReadFile(path);
+    const auto size = uint32_t(bytes.size());
+    // The engine makes an empty document of a reference that leads nowhere, and an empty look of any other XML.
+    Require(!bIsLookReference(bytes.data(), size) || poLoadLookReferenceLUT(bytes.data()),
+            "cannot read the look that " + path + " refers to");
+    std::unique_ptr<CGrading> document = CGrading::poReadDocument(bytes.data(), size);
+    if (const CGxString text(bytes); !document && text.nFind("<look>", 0, /*bCaseSensitive=*/false) >= 0)
+        document = CGrading::poCreateFromLookText(text, ToEnginePath(path));
+    Require(document != nullptr, path + " is no look");
+    return document;
+}
+
+void AutoTone(CGrading& document, const CGxComplexFrameBuffer& frame) {
+    const auto bytes = frame.poCreateConvertedCopy({GxFormat::kRGBA, GxFormat::k8Bit, GxFormat::kOrderRGB});
+    CGxFastFrameBuffer copy;
+    Require(bytes && copy.bCopyFromFrameBuffer(*bytes), "the picture is too large for --auto-tone");
+    document.AutoTone(copy);
+}
+
+void Render(const CGrading& document, CGxComplexFrameBuffer& frame) {
+    CGxCPUCompositingEngine engine;
+    const bool rendered = document.bRenderCPU(engine, frame, kTime);
+    Require(engine.eGetLastError() != engine.kUnknownTemplate, "the look has a layer for which there is no template");
+    Require(rendered, "the render failed with error " + std::to_string(engine.eGetLastError()));
+
+    const std::string lut = ToSystemPath(document.sGetStringParameter(GxParameter::kLUT));
+    for (const auto& key : document.GetAnimation().GetData().GetKeys())
+        Require(!key->nBadTexture,
+                "cannot read a LUT of this grading" + (lut.empty() ? "" : "; its input LUT is " + lut));
+}
+
+void Grade(const Options& options) {
+    const Picture picture = DecodePng(ReadFile(options.pictures[0]));
+    Require(picture.frame != nullptr, options.pictures[0] + " is no PNG picture");
+
+    const auto document = options.look.empty() ? CGrading::poCreate(CGrading::kCurrentVersion) : ReadLook(options.look);
+    if (!options.lut.empty()) SetFile(*document, GxParameter::kLUT, options.lut);
+    if (options.autoTone) AutoTone(*document, *picture.frame);
+    for (const std::string& setting : options.settings) SetParameter(*document, setting);
+    Render(*document, *picture.frame);
+
+    const CGxString cube = options.exportCube.empty() ? CGxString() : document->sExportCube(kCubePoints, kTime);
+    Require(options.exportCube.empty() || !cube.bIsEmpty(), "this grading cannot be baked into a cube");
+    WriteFile(options.pictures[1], EncodePng(picture));
+    if (!options.saveLook.empty()) WriteFile(options.saveLook, document->GetSaveText());
+    if (!options.exportCube.empty()) WriteFile(options.exportCube, cube);
+}
+
+} // namespace
+
+int main(int argc, char** argv) try {
+    const std::vector<std::string> words(argv + 1, argv + argc);
+    if (words.size() == 1 && words[0] == "--parameters")
+        PrintParameters();
+    else
+        Grade(ParseOptions(words));
+    return 0;
+} catch (const std::exception& failure) {
+    std::fprintf(stderr, "zelgrade: %s\n", failure.what());
+    return 1;
+}

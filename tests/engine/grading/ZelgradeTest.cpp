@@ -1,0 +1,98 @@
+// The example program, with ffmpeg making and reading its pictures.
+
+#include "DocumentTesting.h"
+
+#include "support/TestClips.h"
+
+#include <sys/wait.h>
+
+namespace {
+
+class Zelgrade : public document_testing::Files {
+protected:
+    /// In the test's folder. Gives what it printed, and sets `mExitCode`.
+    std::string Shell(const std::string& command) {
+        const std::string line = "cd " + mFolder.Path().string() + " && PATH=" + test_support::BuildFolder() +
+                                 ":$PATH && (" + command + ") >printed 2>&1";
+        const int status = std::system(line.c_str());
+        mExitCode = WEXITSTATUS(status);
+        return Contents("printed");
+    }
+    std::string Contents(const std::string& name) {
+        std::ifstream file(mFolder / name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    void MakePng(const std::string& format, const std::string& samples, int width) {
+        File("in.raw", samples);
+        Shell("ffmpeg -y -v error -f rawvideo -pix_fmt " + format + " -s " + std::to_string(width) +
+              "x1 -i in.raw in.png");
+    }
+    /// The samples of the result as they lie in its file.
+    std::string Grade(const std::string& options) {
+        return Shell("zelgrade in.png out.png " + options + " && ffmpeg -v error -i out.png -f rawvideo -");
+    }
+
+    int mExitCode = 0;
+};
+
+TEST_F(Zelgrade, KeepsDepthAndAlphaAndWithoutOptionsEveryBit) {
+    const struct {
+        const char *format, *samples, *plain, *darker;
+    } cases[] = {
+        {"rgba", "\xC8\x64\x10\x7F", "\xC8\x64\x10\x7F", "\x64\x32\x08\x7F"},
+        {"rgb48be", "\xC8\x02\x64\x06\x10\x0A", "\xC8\x02\x64\x06\x10\x0A", "\x64\x01\x32\x03\x08\x05"},
+        {"ya8", "\xC8\x21", "\xC8\xC8\xC8\x21", "\x64\x64\x64\x21"},
+    };
+    File("half.cube", lut_testing::CubeFile([](auto c) { return decltype(c){c[0] / 2, c[1] / 2, c[2] / 2}; }, 2));
+    for (const auto& row : cases) {
+        MakePng(row.format, row.samples, 1);
+        EXPECT_EQ(Grade(""), row.plain) << row.format;
+        EXPECT_EQ(Grade("--lut half.cube"), row.darker) << row.format;
+    }
+}
+
+TEST_F(Zelgrade, WhatItSavesAndExportsGivesThePictureAgain) {
+    MakePng("rgb24", "\x20\x30\x40\x80\x60\x50\x10\x10\x10", 3);
+    EXPECT_EQ(Grade("--set BASIC.exposure=2.4 --set hdr=1"), "\x40\x60\x80\xFF\xC0\xA0\x20\x20\x20");
+    EXPECT_GT(uint8_t(Grade("--auto-tone")[3]), 0x90);
+
+    Cube("film.cube", lut_testing::Mixed);
+    const std::string graded =
+        Grade("--set look.Preset=film.cube --set 'tone.ToneCurvesRed=0@0;0.6@0.5;1@1' --set "
+              "wheels.Highlights=0,0.1,0 --save-look a.xml --export-cube a.cube && rm film.cube");
+    ASSERT_EQ(graded.size(), 9u) << graded;
+    EXPECT_EQ(Grade("--look a.xml"), graded);
+    const std::string baked = Grade("--lut a.cube");
+    for (size_t i = 0; i < graded.size(); ++i) EXPECT_NEAR(uint8_t(baked[i]), uint8_t(graded[i]), 1);
+
+    File("b.look", document_testing::kLook);
+    EXPECT_EQ(Grade("--look b.look").substr(0, 3), "\x50\x58\x60");
+    EXPECT_NE(Shell("zelgrade --parameters").find("basic.Exposure           a number from -7 to 7"), std::string::npos);
+}
+
+TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
+    MakePng("rgb24", "abc", 1);
+    File("cut.png", Contents("in.png").substr(0, 60));
+    File("cut.xml", "<Tinctora><version>3</version></Tinctora>");
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "usage"},
+        {"none.png", "cannot read none.png"},
+        {"cut.png", "is no PNG"},
+        {"in.png --fast", "no option --fast"},
+        {"in.png --look cut.xml", "is no look"},
+        {"in.png --lut none.cube", "none.cube"},
+        {"in.png --lut cut.png", "cut.png"},
+        {"in.png --set look.Preset=none.cube", "none.cube"},
+        {"in.png --set Exposure=1", "no parameter Exposure"},
+        {"in.png --set basic.Exposure=7.5", "from -7 to 7"},
+        {"in.png --set wheels.Shadows=1,2", "r,g,b"},
+        {"in.png --set 'tone.ToneCurvesRed=0@0;x@0.5;1@1'", "a curve"},
+    };
+    for (const auto& [arguments, part] : cases) {
+        const std::string line = Shell("zelgrade --save-look out.xml " + std::string(arguments) + " out.png");
+        EXPECT_TRUE(mExitCode == 1 && line.find(part) != line.npos && line.find('\n') == line.size() - 1) << line;
+        EXPECT_EQ(Shell("ls | grep out"), "") << arguments;
+    }
+}
+
+} // namespace
