@@ -16,6 +16,8 @@ namespace Importer {
 
 /// A copy of the settings that the host keeps for a clip; empty when there are none.
 std::shared_ptr<zelcore::allocator::RecycledMemory> CopySettings(std::span<const uint8_t> settings);
+/// The bytes of such a copy.
+std::span<const uint8_t> ViewSettings(const std::shared_ptr<zelcore::allocator::RecycledMemory>& settings);
 
 /** The pictures of one stream in the host's frame cache, made with one choice of source settings and colours.
  *

@@ -30,6 +30,10 @@ std::shared_ptr<RecycledMemory> CopySettings(std::span<const uint8_t> settings) 
     return copy;
 }
 
+std::span<const uint8_t> ViewSettings(const std::shared_ptr<RecycledMemory>& settings) {
+    return {static_cast<const uint8_t*>(GetBytes(settings)), GetSize(settings)};
+}
+
 HostFrames::HostFrames(uint32_t importerID, std::shared_ptr<RecycledMemory> settings, const VmSDKGuid& colorSpace,
                        uint32_t colorCode)
     : mImporterID(importerID), mSettings(std::move(settings)), mColorSpace(colorSpace), mColorCode(colorCode) {}

@@ -2,6 +2,7 @@
 
 #include "FourCCToText.h"
 #include "HostFrames.h"
+#include "Pakrill/CodecParams.h"
 #include "Pakrill/DNx.h"
 #include "PakrillDecoderPool.h"
 #include "Plexon/VideoFrames.h"
@@ -22,7 +23,8 @@ using zelcore::debug::DebugDatabase;
 constexpr CodecVendor kMainConcept = 4, kOtherSoftware = 5;
 
 constexpr CodecType kDNxHD = MakeCodecType("dnhd"), kAVCIntra = MakeCodecType("avci"), kH264 = MakeCodecType("h264"),
-                    kHEVCIntra = MakeCodecType("hvci"), kMPEG2Intra = MakeCodecType("mp2i");
+                    kHEVCIntra = MakeCodecType("hvci"), kMPEG2Intra = MakeCodecType("mp2i"),
+                    kSonyRaw = MakeCodecType("sraw");
 
 /// Formats that only a decompressor on a graphics processor can make.
 constexpr VmPixelFormat kGPUFormats[] = {
@@ -195,6 +197,7 @@ std::vector<uint8_t> PrivateDecoderState::MakeCodecParams() const {
     }
     if (codec == kAVCIntra || codec == kHEVCIntra || codec == kMPEG2Intra)
         return MakeMainConceptIntraCodecParams(mImporterID);
+    if (codec == kSonyRaw) return MakeSonyRawCodecParams(mImporterID);
     return {};
 }
 

@@ -3,6 +3,7 @@
 #include "Pakrill/ArriRawDecode.h"
 #include "Pakrill/JPEG2000Decompressor.h"
 #include "Pakrill/SessionDecompressor.h"
+#include "Pakrill/SonyRawDecode.h"
 #include "zelcore/Debug.h"
 
 #include <algorithm>
@@ -42,6 +43,7 @@ using Maker = std::function<std::shared_ptr<DecompressorBase>()>;
 /// Decompressors of camera raw frames, which are not libavcodec's.
 constexpr std::pair<CodecType, std::shared_ptr<DecompressorBase> (*)()> kRawCodecs[] = {
     {MakeCodecType("arri"), MakeArriRawDecompressor},
+    {MakeCodecType("sraw"), MakeSonyRawDecompressor},
 };
 
 /// What SetMaker was given.

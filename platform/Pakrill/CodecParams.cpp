@@ -40,4 +40,12 @@ int GetDNxHDThreads(const std::vector<uint8_t>& bytes) {
     return static_cast<int>(std::clamp(params.mThreads, 1u, kMostThreads));
 }
 
+std::vector<uint8_t> MakeSonyRawCodecParams(uint32_t importerID) { return ToBytes(importerID); }
+
+uint32_t GetSonyRawImporterID(const std::vector<uint8_t>& bytes) {
+    uint32_t importerID = 0;
+    if (bytes.size() == sizeof(importerID)) std::memcpy(&importerID, bytes.data(), sizeof(importerID));
+    return importerID;
+}
+
 } // namespace Pakrill

@@ -1,5 +1,6 @@
 #include "Quorbit/Quorbit.h"
 
+#include "Quorbit/LUTUtils.h"
 #include "zelcore/Debug.h"
 
 #include <mutex>
@@ -26,6 +27,10 @@ zelmediatypes::PixelFormat SDKToBEPixelFormat(VmPixelFormat name) {
 }
 
 bool IsGPUAccelerationAvailable() { return Ask("QB::IsGPUAccelerationAvailable"); }
+
+bool LUTUtils::IsGANTRIXAvailable() {
+    return zelcore::debug::DebugDatabase::Instance().GetFlag("QB::LUTUtils::IsGANTRIXAvailable", true);
+}
 
 namespace ColorSpaceUtils {
 bool CanSupportAdvancedColorWorkflow() { return Ask("QB::ColorSpaceUtils::CanSupportAdvancedColorWorkflow"); }

@@ -64,6 +64,11 @@ public:
                                     const std::shared_ptr<zelcore::allocator::RecycledMemory>& parameterSets);
 
 protected:
+    /// What the computing phase answers when the reading phase brought nothing.
+    static constexpr int kNoRawFrame = -1;
+
+    /// The picture file that holds the frame, open; empty when the clip has none.
+    std::shared_ptr<MediaFileDescriptor> FindFile() const;
     /// Tells the host that the frame will not come.
     void ReportDecodeError() const { ReportDecodeError(mFrame); }
     /// Where the frame goes in the host's cache.
@@ -106,9 +111,6 @@ protected:
     std::atomic<bool> mCancelled = false;
 
 private:
-    /// The picture file that holds the frame, open; empty when the clip has none.
-    std::shared_ptr<MediaFileDescriptor> FindFile() const;
-
     // Reading. Each brings the frame into mRawQPix; the answers are those of InitiateIO.
 
     /// Ends the reading phase also when `read` throws.

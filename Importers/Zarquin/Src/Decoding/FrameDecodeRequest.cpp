@@ -23,8 +23,6 @@ using zelcore::allocator::RecycledMemory;
 
 namespace {
 
-constexpr int kNoRawFrame = -1;
-
 /// Streams whose frames are read as whole sectors, beside those with frames of one size.
 constexpr uint32_t kSectorReadCodecs[] = {"aprn"_codec, "aprh"_codec, "apch"_codec, "apcn"_codec,
                                           "apco"_codec, "apcs"_codec, "ap4h"_codec, "ap4x"_codec};

@@ -1,7 +1,7 @@
 #include "Module/AsyncZarquin.h"
 
 #include "CameraRaw/ArriRawDecodeRequest.h"
-#include "CameraRaw/RawDecodeRequests.h"
+#include "CameraRaw/SonyRawDecodeRequest.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
@@ -99,11 +99,8 @@ int32_t AsyncZarquin::Initiate(const host::SourceVideoRecord& record) {
         }
         return Queue(Make<HWDecodeRequest>(wanted, frame, wanted.essence->mPixelFormat, mDecoderState));
     }
-    const auto identifier = Zarquin::MakeFrameIdentifier(record, *mDecoderState);
     if (file->mSonyRawColor)
-        return Queue(MakeSonyRawDecodeRequest(mSubExecutor, identifier, frame, width, height, pixelFormat,
-                                              mDecoderState, packetReader, Zarquin::GetSettings(record),
-                                              record.colorSpace, record.colorCode));
+        return Queue(Make<SonyRawDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
     if (!Zarquin::IsHandedThrough(pixelFormat)) {
         if (file->GetArriMxfFile())
             return Queue(Make<ArriRawDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));

@@ -1,5 +1,5 @@
 #include "CameraRaw/ArriRawDecodeRequest.h"
-#include "CameraRaw/RawDecodeRequests.h"
+#include "CameraRaw/SonyRawDevelopment.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
@@ -88,12 +88,9 @@ host::QPixReference DecodeFrame(DecoderStateMXF& state, const host::SourceVideoR
     wanted.mSettings.mData = Importer::CopySettings(settings);
     wanted.mColorSpace = record.colorSpace;
     wanted.mKeepHDR = state.GetEssenceDescriptor()->IsColorManaged();
+    if (file->mSonyRawColor) return DecodeAndDevelopSonyRawFrame(state, file, std::move(wanted));
     QPixHandle decoded = nullptr;
-    if (!state.DecodeFrame(decoded, wanted) || !decoded) return nullptr;
-    // A frame that was not developed is better than none.
-    if (file->mSonyRawColor && DecodeSonyRawFrameOnCPU(decoded, file, pixelFormat, width, height, settings) < 0)
-        ZEL_TRACE("Zarquin", 1, "ConvertSonyRawFrame() failed!");
-    return host::QPixReference(decoded);
+    return state.DecodeFrame(decoded, wanted) ? host::QPixReference(decoded) : nullptr;
 }
 
 /// Runs a request here and takes its picture from the host's cache, where it is in the clip's own pixel format.
