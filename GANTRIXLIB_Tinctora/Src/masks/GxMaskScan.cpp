@@ -153,7 +153,7 @@ void CContour::ScanRow(double y, double x0, double x1, uint32_t width, uint32_t 
         const SCrossing &first = crossings[0], &last = crossings[count - 1];
         const SCrossing &left = last.x < first.x ? last : first, &right = last.x < first.x ? first : last;
         // An inner edge counts wherever it lies: it tells inside from outside.
-        if (first.nInner || (left.x != right.x && float(x0) <= right.x && left.x <= float(x1 - 1)))
+        if (first.nInner || (left.x != right.x && float(x0) <= right.x && left.x <= float(x1)))
             mEdges.push_back({left, right});
     };
     const SVertexPair* a = &mOutline.back();

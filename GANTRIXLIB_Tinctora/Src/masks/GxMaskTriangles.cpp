@@ -85,9 +85,9 @@ CGxMaskTriangles::STileRange CGxMaskTriangles::GetTileRange(double low, double h
 
 void CGxMaskTriangles::AddToRows(const std::array<SCorner, 3>& corners, STileRange columns, STileRange rows,
                                  uint32_t triangle) {
-    // Band r reaches from the first pixel centres of tile row r to those of the next. Its extent comes from the
+    // Band r reaches from where a device samples the first pixels of tile row r to those of the next. Its extent comes from the
     // corners in it and from where the edges leave it below; where they enter, the band above knows.
-    const auto lineOf = [](int64_t band) { return double(band) * kTileSize + kPixelCentre; };
+    const auto lineOf = [](int64_t band) { return double(band) * kTileSize + kNudge.y; };
     const auto extentOf = [&](int64_t band) {
         const double top = lineOf(band), bottom = lineOf(band + 1);
         SExtent extent;

@@ -282,7 +282,7 @@ size_t CountDifferences(Mask& mask, int width, int height, double scale = 1, dou
 }
 
 TEST(MaskOnDevice, VignettesEqualTheScan) {
-    for (const auto& [width, height] : {std::pair{320, 180}, {321, 181}, {67, 35}, {1, 1}})
+    for (const auto& [width, height] : {std::pair{320, 180}, {321, 181}, {180, 321}, {1, 1}})
         for (const double roundness : {-100, -30, 0, 100}) {
             Mask mask(Mask::kVignette);
             mask.GetVignette() = {40, roundness, 60};
