@@ -85,8 +85,8 @@ CGxMaskTriangles::STileRange CGxMaskTriangles::GetTileRange(double low, double h
 
 void CGxMaskTriangles::AddToRows(const std::array<SCorner, 3>& corners, STileRange columns, STileRange rows,
                                  uint32_t triangle) {
-    // Band r reaches from where a device samples the first pixels of tile row r to those of the next. Its extent comes from the
-    // corners in it and from where the edges leave it below; where they enter, the band above knows.
+    // Band r reaches from where a device samples the first pixels of tile row r to those of the next. Its extent comes
+    // from the corners in it and from where the edges leave it below; where they enter, the band above knows.
     const auto lineOf = [](int64_t band) { return double(band) * kTileSize + kNudge.y; };
     const auto extentOf = [&](int64_t band) {
         const double top = lineOf(band), bottom = lineOf(band + 1);
@@ -103,7 +103,7 @@ void CGxMaskTriangles::AddToRows(const std::array<SCorner, 3>& corners, STileRan
     for (int64_t row = rows.first; row <= rows.last; ++row) {
         const SExtent here = extentOf(row);
         if (rows.first != rows.last) {
-            if (here.count == 0) return;
+            if (here.count == 0) continue;
             columns = GetTileRange(std::min(above.low, here.low), std::max(above.high, here.high), mTilesAcross);
         }
         for (int64_t column = columns.first; column <= columns.last; ++column)

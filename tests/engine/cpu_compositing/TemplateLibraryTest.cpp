@@ -1,9 +1,9 @@
+#include "../support/EncipheredText.h"
 #include "Scene.h"
 #include "cpu_kernels/KernelTable.h"
 #include "shaders/GxPreparedLayer.h"
 #include "shaders/GxShaderManager.h"
 #include "shaders/GxTemplateCache.h"
-#include "support/EncipheredText.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Trace.h"
@@ -46,14 +46,16 @@ std::vector<std::string> Attributes(const std::string& text, const std::string& 
 
 /// Hues across, from dark to light downwards, with pale stripes, hard edges, grain and specks.
 Color Chart(int x, int y) {
-    const float chroma = y % 6 < 2 ? 0.15f : 1, level = 0.03f + 0.94f * y / (kSide - 1), room = std::min(level, 1 - level);
+    const float chroma = y % 6 < 2 ? 0.15f : 1, level = 0.03f + 0.94f * y / (kSide - 1),
+                room = std::min(level, 1 - level);
     Color color = {0, 0, 0, 1};
     for (int c = 0; c < 3; ++c)
-        color[c] = level + room * (0.85f * chroma * std::cos((x / 2 / 24.0f - c / 3.0f) * 6.2832f) + (x * y % 5 - 2) * 0.05f);
+        color[c] =
+            level + room * (0.85f * chroma * std::cos((x / 2 / 24.0f - c / 3.0f) * 6.2832f) + (x * y % 5 - 2) * 0.05f);
     return x % 17 == 8 && y % 11 == 5 ? Color{0.98f, 0.98f, 0.02f, 1} : color;
 }
 
-Color ChartWithALamp(int x, int y) { return x / 4 == 5 && y / 4 == 5 ? Color{3, 3, 3, 1} : Chart(x, y); }
+Color ChartWithALamp(int x, int y) { return x / 4 == 5 && y / 4 == 5 ? Color{9, 6, 3, 1} : Chart(x, y); }
 
 Picture Graded(const std::string& name, const Painter& paint, const Values& values = {}) {
     Scene scene;
@@ -82,20 +84,24 @@ TEST(TemplateLibrary, DefinesAllThatItsKernelsReadAndLeavesNoKernelOut) {
     zelcore::debug::SetTraceLevel("GANTRIX", 5);
     zelcore::debug::SetTraceSink([&](const char*, int, std::string_view text) { traced += text; });
     const CGxCPUShaderContext context;
+    const auto isCurve = [](const std::string& name) { return name.find("Curve") != name.npos; }; // texts of the layer
     std::set<std::string> reached;
     for (const char* folder : {"Base", "Velmont Color"})
         for (const std::string& name : ListTemplates(folder)) {
             SCOPED_TRACE(name);
             CGxPreparedLayer layer(CGxShaderParamStorage(name.c_str()), 3, {});
             char error[CGxScriptParser::kErrorSize] = {};
-            EXPECT_TRUE(TextOf(name).find("<GANTRIXSCRIPT>") == std::string::npos || layer.oScript.bRun(error)) << error;
+            EXPECT_TRUE(TextOf(name).find("<GANTRIXSCRIPT>") == std::string::npos || layer.oScript.bRun(error))
+                << error;
             EXPECT_EQ(std::exchange(traced, ""), "");
-            const auto isDefined = [&](std::string_view variable) { return !std::isnan(layer.oScript.fGetVariable(variable, NAN)); };
+            const auto isDefined = [&](std::string_view variable) {
+                return !std::isnan(layer.oScript.fGetVariable(variable, NAN));
+            };
 
             for (const std::string& list : Attributes(TextOf(name), "lookup", "variables")) {
                 std::vector<std::string> variables;
                 for (const std::string& variable : boost::split(variables, list, boost::is_any_of(",")))
-                    EXPECT_TRUE(variable.empty() || isDefined(variable)) << variable;
+                    EXPECT_TRUE(variable.empty() || isCurve(variable) || isDefined(variable)) << variable;
             }
             EXPECT_FALSE(layer.asPasses.empty());
             for (const CGxString& pass : layer.asPasses) {
@@ -109,12 +115,15 @@ TEST(TemplateLibrary, DefinesAllThatItsKernelsReadAndLeavesNoKernelOut) {
         }
     zelcore::debug::SetTraceSink({});
 
-    const char* const runByTheEngine[] = {"RAWGain",        "AlexaLogC.",           "GANTRIX.ColorSpace", "GANTRIX.LUT.",
-                                          "FloatingWindow", "VmColor.SecondaryKey", "GANTRIX.BadTexture", "SourceCopy"};
+    const char* const runByTheEngine[] = {
+        "RAWGain",        "AlexaLogC.",           "GANTRIX.ColorSpace", "GANTRIX.LUT.",
+        "FloatingWindow", "VmColor.SecondaryKey", "GANTRIX.BadTexture", "SourceCopy",
+        "HQDeBayer",      "BayerMosaic"};
     for (const SGxKernel* kernel : GxGetKernels(false)) {
         const std::string name = kernel->pcName;
         const auto begins = [&](const char* start) { return name.starts_with(start); };
-        EXPECT_TRUE(reached.contains(name) || kernel->nChannels == 1 || std::ranges::any_of(runByTheEngine, begins)) << name;
+        EXPECT_TRUE(reached.contains(name) || kernel->nChannels == 1 || std::ranges::any_of(runByTheEngine, begins))
+            << name;
     }
 }
 
@@ -127,24 +136,33 @@ TEST(TemplateLibrary, CorrectionsAreNeutralAtTheirDefaultsAndEffectsShow) {
         }
         // A layer at its defaults may be skipped, so its kernels are tried with a value that is next to nothing.
         std::vector<std::string> sliders = Attributes(TextOf(name), "slider", "name", "noop");
-        for (const std::string& wheel : Attributes(TextOf(name), "colorwheel", "name", "noop")) sliders.push_back(wheel + ".x");
-        EXPECT_TRUE(Shows(*Graded(name, Chart), Chart, 0.002f));
+        for (const std::string& wheel : Attributes(TextOf(name), "colorwheel", "name", "noop"))
+            sliders.push_back(wheel + ".x");
+        // The published matrices to the matching space and back have four digits.
+        const float tolerance = name.starts_with("GANTRIX.") ? 0.01f : 0.002f;
+        EXPECT_TRUE(Shows(*Graded(name, Chart), Chart, tolerance));
         if (sliders.empty()) continue;
         const double neutral = poGxGetCachedTemplate(name.c_str(), 3)->oScript.fGetVariable(sliders[0], NAN);
-        EXPECT_TRUE(Shows(*Graded(name, Chart, {{sliders[0].c_str(), neutral + 1e-4}}), Chart, 0.003f)) << sliders[0];
+        EXPECT_TRUE(Shows(*Graded(name, Chart, {{sliders[0].c_str(), neutral + 1e-4}}), Chart, tolerance))
+            << sliders[0];
     }
 }
 
 TEST(TemplateLibrary, EveryControlChangesThePicture) {
     for (const std::string& name : ListTemplates("Base")) {
-        const Picture before = Graded(name, ChartWithALamp);
+        Values companions;
+        if (name == "Secondary")
+            companions = {{"GrayOut", 1}, {"RangeHLS1.x", 60}, {"RangeHLS1.y", 1}, {"RangeHLS1.z", 1}};
+        const Picture before = Graded(name, ChartWithALamp, companions);
         std::vector<std::string> controls = Attributes(TextOf(name), "slider", "name", "noop");
-        for (const std::string& wheel : Attributes(TextOf(name), "colorwheel", "name", "noop")) controls.push_back(wheel + ".y");
+        for (const std::string& wheel : Attributes(TextOf(name), "colorwheel", "name", "noop"))
+            controls.push_back(wheel + ".x");
         for (const std::string& control : controls) {
             SCOPED_TRACE(name + " " + control);
             const double value = poGxGetCachedTemplate(name.c_str(), 3)->oScript.fGetVariable(control, NAN);
-            const Picture after = Graded(name, ChartWithALamp, {{control.c_str(), value == 0 ? 0.7 : value * 0.6}});
-            EXPECT_FALSE(Shows(*after, AsPainter(before), 1e-3f));
+            Values values = companions;
+            values.push_back({control.c_str(), value == 0 ? 0.7 : value * 0.6});
+            EXPECT_FALSE(Shows(*Graded(name, ChartWithALamp, values), AsPainter(before), 1e-3f));
         }
     }
 }

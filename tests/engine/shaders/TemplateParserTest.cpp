@@ -1,7 +1,6 @@
 #include "shaders/GxSimpleTemplateParser.h"
 
-#include "services/GxMersenneTwister.h"
-#include "services/GxRijndaelBlockCipher.h"
+#include "../support/EncipheredText.h"
 #include "shaders/GxShaderCipher.h"
 #include "shaders/GxShaderLookupTable.h"
 #include "shaders/GxShaderManager.h"
@@ -55,16 +54,7 @@ struct Processed : CGxSimpleTemplateParser::SCachedTemplate {
     Tinctora::CGxMetaDataStorage storage;
 };
 
-std::string Enciphered(std::string text) {
-    text.resize((text.size() + 15) / 16 * 16);
-    uint8_t key[32];
-    CGxMersenneTwister(kGxDefaultShaderKeySeed).bGenerate(key, sizeof key);
-    CGxRijndaelBlockCipher cipher;
-    cipher.bSetKey(CGxBlockCipher::kEncipher, key, sizeof key);
-    auto* const bytes = reinterpret_cast<uint8_t*>(text.data());
-    cipher.bProcess(bytes, nullptr, bytes, text.size());
-    return text;
-}
+using test_support::Enciphered;
 
 TEST(TemplateParser, TakesTheDeclarations) {
     const std::pair<const char*, const char*> cases[] = {
