@@ -26,8 +26,8 @@ void Run() {
     const auto timeFrame = [](const std::string& command) {
         return benchmark::Measure([&] { benchmark::Shell(command); }) / kFrames;
     };
-    const std::string play = test_support::BuildFolder() + "/zelhost --debug Pakrill.SonyRawUncompressed=true play " +
-                             folder / "clip.mxf" + " 2>/dev/null --format bgra";
+    const std::string play = test_support::BuildFolder() + "/zelhost play " + folder / "clip.mxf" +
+                             " 2>/dev/null --debug Pakrill.SonyRawUncompressed=true --format bgra";
     const double ffmpeg =
         timeFrame("ffmpeg -nostdin -v error -f rawvideo -pixel_format rgba64le -video_size 4096x2160 -stream_loop " +
                   std::to_string(kFrames - 1) + " -i " + folder / "frame" +
