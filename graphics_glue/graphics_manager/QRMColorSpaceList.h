@@ -1,0 +1,14 @@
+#pragma once
+
+#include "component_layer/Wrapper.h"
+#include "tables/QRMColorSpaceListInterface.h"
+
+namespace KUB_T_MT {
+
+/// Colour spaces in a row.
+class CQRMColorSpaceList : public TWrapper<QRMColorSpaceListInterface> {
+public:
+    using TWrapper::TWrapper;
+};
+
+} // namespace KUB_T_MT
