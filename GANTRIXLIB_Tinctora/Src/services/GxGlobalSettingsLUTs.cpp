@@ -32,7 +32,7 @@ private:
     /// Links can lead to a folder again, and in circles.
     bool IsNew(const CGxString& folder) {
         struct stat status;
-        return stat(ToSystemPath(folder).c_str(), &status) == 0 && mSeen.emplace(status.st_dev, status.st_ino).second;
+        return stat(GxGetDiskPath(folder).c_str(), &status) == 0 && mSeen.emplace(status.st_dev, status.st_ino).second;
     }
 
     void Enter(const CGxString& name, const CGxString& path) {

@@ -1,5 +1,7 @@
 #include "services/GxRunProgram.h"
 
+#include "services/GxPaths.h"
+
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -74,8 +76,9 @@ public:
                posix_spawn_file_actions_adddup2(&mActions, output, STDERR_FILENO) == 0;
     }
 
-    std::optional<pid_t> Start(std::vector<std::string> words, const std::string& folder) {
-        if (!folder.empty() && posix_spawn_file_actions_addchdir_np(&mActions, folder.c_str()) != 0) return {};
+    std::optional<pid_t> Start(std::vector<std::string> words, const CGxString& folder) {
+        if (!folder.bIsEmpty() && posix_spawn_file_actions_addchdir_np(&mActions, GxGetDiskPath(folder).c_str()) != 0)
+            return {};
         if (posix_spawn_file_actions_addclosefrom_np(&mActions, kFirstOrdinaryHandle) != 0) return {};
 
         std::vector<char*> argv;
@@ -94,9 +97,9 @@ private:
 /// A relative path starts at our own folder, not at the child's.
 std::string GetProgramPath(CGxString program) {
     program.Trim("\"");
-    const std::string path = ToSystemPath(program);
+    if (program.nFindOneOf("\\/") < 0) return std::string(program);
     std::error_code ignored;
-    return path.find('/') == std::string::npos ? path : std::filesystem::absolute(path, ignored).string();
+    return std::filesystem::absolute(GxGetDiskPath(program), ignored).string();
 }
 
 std::vector<std::string> MakeCommand(const CGxString& program, std::string_view arguments) {
@@ -129,7 +132,7 @@ void WaitInBackground(pid_t child) {
     }
 }
 
-std::optional<pid_t> StartWithPipe(std::vector<std::string> command, const std::string& folder,
+std::optional<pid_t> StartWithPipe(std::vector<std::string> command, const CGxString& folder,
                                    std::unique_ptr<CGxPipe>& pipe) {
     PipeEnds output, input;
     Launch launch;
@@ -143,9 +146,8 @@ std::optional<pid_t> StartWithPipe(std::vector<std::string> command, const std::
 bool bGxRunProgram(const CGxString& program, const CGxString& arguments, const CGxString& workingFolder,
                    bool /*bMinimized*/, std::unique_ptr<CGxPipe>* ppPipe, bool bWait) {
     const std::vector<std::string> command = MakeCommand(program, arguments);
-    const std::string folder = ToSystemPath(workingFolder);
     const std::optional<pid_t> child =
-        ppPipe ? StartWithPipe(command, folder, *ppPipe) : Launch().Start(command, folder);
+        ppPipe ? StartWithPipe(command, workingFolder, *ppPipe) : Launch().Start(command, workingFolder);
     if (!child) return false;
 
     if (bWait && !ppPipe)

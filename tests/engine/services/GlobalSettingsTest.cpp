@@ -131,6 +131,8 @@ TEST_F(GlobalSettings, TheLUTScanSkipsHiddenAndRelativeFoldersAndSurvivesLinks) 
     CGxGlobalSettings settings = Start();
     settings.poGetUserSettings()->SetString("ColorTransforms.LUTPath1", fs::relative(mRoot / "relative").c_str());
     EXPECT_TRUE(settings.sFindLUT("x.cube", "") == "x.cube");
+    // A network path that is spelled like a folder here must not count as a visit to it.
+    settings.poGetUserSettings()->SetString("ColorTransforms.LUTPath2", "\\" + Path("luts"));
     settings.SetFirstLUTFolder(Path("luts"));
     EXPECT_EQ(Relative({settings.sFindLUT("x.CUBE", ""), settings.sFindLUT("y.cube", "")}),
               (Lines{"luts/x.ztx", "luts/y.cube"}));

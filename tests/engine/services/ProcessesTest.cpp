@@ -104,7 +104,10 @@ TEST_F(ChildProcessThreads, WithoutAPipeTheCallerMayWaitForTheEnd) {
 }
 
 TEST_F(ChildProcessThreads, AChildThatCannotStartLeavesAPipeThatHasEnded) {
-    for (const auto& [program, where] : {std::pair{"/no/such/program", ""}, {"", ""}, {"true", "/no/such/folder"}}) {
+    // The system would take the last two, which are network paths, for its own /bin.
+    constexpr std::pair<const char*, const char*> kCases[] = {
+        {"/no/such/program", ""}, {"", ""}, {"true", "/no/such/folder"}, {R"(\\bin\true)", ""}, {"true", R"(\\bin)"}};
+    for (const auto& [program, where] : kCases) {
         std::unique_ptr<CGxPipe> pipe;
         EXPECT_FALSE(bGxRunProgram(program, "", where, false, &pipe, false)) << program;
         ASSERT_TRUE(pipe);
