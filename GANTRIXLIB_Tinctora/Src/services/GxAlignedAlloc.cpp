@@ -64,7 +64,9 @@ void Allow(const void* memory, uint64_t size) { ASAN_UNPOISON_MEMORY_REGION(memo
 void* GxAlignedAlloc(uint64_t size) {
     using namespace GxRawMemory;
     if (size > kLargestBlock) return nullptr;
-    const uint64_t hugeBytes = size < kLeastForHugePages ? 0 : (size + kHugePage - 1) / kHugePage * kHugePage;
+    // A hook may count or budget what it hands out, so it is never asked for the padding.
+    const bool onHugePages = size >= kLeastForHugePages && gAlloc == std::malloc;
+    const uint64_t hugeBytes = onHugePages ? (size + kHugePage - 1) / kHugePage * kHugePage : 0;
     const uint64_t rawSize = (hugeBytes ? hugeBytes + kHugePage : size) + kOverhead;
     auto* raw = static_cast<char*>(Allocate(rawSize));
     if (!raw) return nullptr;

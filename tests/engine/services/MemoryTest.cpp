@@ -69,8 +69,11 @@ TEST_F(Memory, AnAlignedBlockFitsWhereverItsAllocationStarts) {
 
 TEST_F(Memory, AlignedBlocksAreReleasedAlsoWhenTheNextCannotBeHad) {
     EXPECT_NE(CGxAlignedPtr<void>(GxAlignedAlloc(0)), nullptr);
-    void* block = GxAlignedRealloc(GxAlignedRealloc(nullptr, 10), 1000);
-    EXPECT_EQ(GetLiveBytes(), 1000 + kOverhead);
+    void* block = nullptr;
+    for (const uint64_t size : {1000, 5'000'000}) {
+        block = GxAlignedRealloc(block, size);
+        EXPECT_EQ(GetLiveBytes(), size + kOverhead);
+    }
     EXPECT_EQ(GxAlignedRealloc(block, 0), nullptr);
     for (const uint64_t tooMuch : {kPlenty, UINT64_MAX - 71, UINT64_MAX})
         EXPECT_EQ(GxAlignedRealloc(GxAlignedAlloc(1), tooMuch), nullptr);
