@@ -53,6 +53,7 @@ TEST(TagReader, EachFaultHasItsMessageLineAndColumn) {
         {"<a>xy", kEnd + " '<'", 1, 5},
         {"<a>\"x\" y</a>", "Expected <", 1, 7},
         {"<!-- a > b -->", "Expected <", 1, 9},
+        {"\xEF\xBB\xBF<a></a>", "Expected <", 1, 0},
         {"<a b=\"1\">", "Whitespace unexpected in < > brackets.", 1, 2},
         {"\t<ab\r>", "Newline unexpected in < > brackets.", 1, 4},
         {"<a>x \n</a>", "Unexpected newline in value. Use \" \" to enclose values with newlines.", 1, 5},
