@@ -1,5 +1,6 @@
 #include "frame_buffers/GxFastFrameBuffer.h"
 
+#include "frame_buffers/WholeMultiples.h"
 #include "services/GxProfilingManager.h"
 #include "zelcore/Threads.h"
 
@@ -21,9 +22,6 @@ constexpr size_t kRowSlack = 256;
 constexpr size_t kSliceAlignment = 4096;
 constexpr size_t kStatisticsBytes = 320;
 constexpr uint32_t kColorPlanes = 3;
-
-size_t DivideUp(size_t value, size_t divisor) { return (value + divisor - 1) / divisor; }
-size_t RoundUp(size_t value, size_t multiple) { return DivideUp(value, multiple) * multiple; }
 
 bool HaveSameRows(const SFormat& a, const SFormat& b) {
     return a.nHeight == b.nHeight && a.bPlanar == b.bPlanar && a.nGetChannelCount() == b.nGetChannelCount();
@@ -158,7 +156,7 @@ bool CBatch::CRun::bPlanOutput(SPlannedStep& step) {
 
     const bool bResamples = recipe.nCountMode == COpRecipe::kResampling;
     size_t nWidth = input.nWidth;
-    size_t nMade = DivideUp(input.nFilled * recipe.nOutElements, recipe.nInElements);
+    size_t nMade = nGxDivideUp(input.nFilled * recipe.nOutElements, recipe.nInElements);
     if (bResamples) {
         // Only the destination tells the new width, so it cannot tell two.
         if (mBatch.mCallerMemory || std::exchange(mResampled, true)) return false;
@@ -174,7 +172,7 @@ bool CBatch::CRun::bPlanOutput(SPlannedStep& step) {
         output.nWidth = nWidth;
     }
 
-    const size_t nGroups = DivideUp(std::min(nMade, nRoom), recipe.nOutElements * kGxUnitBytes);
+    const size_t nGroups = nGxDivideUp(std::min(nMade, nRoom), recipe.nOutElements * kGxUnitBytes);
     step.nUnits = nGroups * recipe.nInElements;
     const size_t nWritten = nGroups * recipe.nOutElements * kGxUnitBytes;
     const bool bInPlace = step.eInput == step.eOutput || (input.start[0] && input.start[0] == output.start[0]);
@@ -184,14 +182,14 @@ bool CBatch::CRun::bPlanOutput(SPlannedStep& step) {
 }
 
 bool CBatch::CRun::bAllocateTemporaries(uint32_t nSlices) {
-    const size_t nRowSize = RoundUp(mLongestRow, kGxAlignment) + kRowSlack;
+    const size_t nRowSize = nGxRoundUp(mLongestRow, kGxAlignment) + kRowSlack;
     const size_t nPlaneStride = mPlanesIndependent ? 0 : nRowSize;
     const size_t nKindSize = nRowSize + nPlaneStride * (mPlaneCount - 1);
     const size_t nKinds =
         std::count_if(mRows.begin() + kTemporaryA, mRows.end(), [](const SRows& rows) { return rows.bUsed; });
     if (nKinds == 0) return true;
 
-    const size_t nSliceSize = RoundUp(nKinds * nKindSize, kSliceAlignment);
+    const size_t nSliceSize = nGxRoundUp(nKinds * nKindSize, kSliceAlignment);
     mTemporaries.reset(static_cast<uint8_t*>(GxAlignedAlloc(nSliceSize * nSlices)));
     if (!mTemporaries) return false;
     uint8_t* pNext = mTemporaries.get();

@@ -3,6 +3,7 @@
 #include "frame_buffers/GxFastFrameBuffer.h"
 
 #include "frame_buffers/FastRows.h"
+#include "frame_buffers/WholeMultiples.h"
 #include "pixel_kernels/LayoutKernels.h"
 
 #include <algorithm>
@@ -137,7 +138,7 @@ public:
                                   : mRecord.nSwapUnit   ? mRecord.nSwapUnit
                                   : mLayout.swapUnit    ? mLayout.swapUnit
                                                         : Fast::nGetBytesPerComponent(mPrecision);
-        CGxRowChain chain(RoundUp(SourceRowBytes(), swapUnit));
+        CGxRowChain chain(nGxRoundUp(SourceRowBytes(), swapUnit));
         if (swapUnit != 1) chain.Append(ptGxMakeSwapRecipe(swapUnit));
         uint32_t precision = Unpack(chain);
         const bool opaque = !range && IsOpaqueAfterUnpacking(precision);
@@ -157,7 +158,6 @@ public:
     }
 
 private:
-    static size_t RoundUp(size_t value, size_t multiple) { return (value + multiple - 1) / multiple * multiple; }
     static bool HasTwoBytes(uint32_t precision) { return precision == kHalf || bIsWord(precision); }
 
     bool AcceptsRange() const {
@@ -174,7 +174,7 @@ private:
     size_t SourceRowBytes() const {
         const size_t width = NeedsSpreading() ? mFormat.nWidth / 2 : mFormat.nWidth;
         const size_t bytes = mLayout.bytes * (mLayout.precision ? 1 : Fast::nGetBytesPerComponent(mPrecision));
-        return RoundUp(RoundUp(width * bytes, mLayout.pixels) / mLayout.pixels, mLayout.group);
+        return nGxRoundUp(nGxRoundUp(width * bytes, mLayout.pixels) / mLayout.pixels, mLayout.group);
     }
 
     /// Of the four slots that unpacking makes.

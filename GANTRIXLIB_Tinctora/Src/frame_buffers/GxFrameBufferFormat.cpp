@@ -1,5 +1,7 @@
 #include "frame_buffers/GxFrameBufferFormat.h"
 
+#include "frame_buffers/WholeMultiples.h"
+
 #include <algorithm>
 
 using namespace GxFormat;
@@ -39,8 +41,6 @@ constexpr GLTexture kGLTextures[] = {
 constexpr uint32_t kWordBytes = 4;
 constexpr uint32_t kSamplesPerWord = 3;
 
-uint64_t RoundUp(uint64_t value, uint32_t multiple) { return (value + multiple - 1) / multiple * multiple; }
-
 uint32_t CountChannels(const SGxFrameBufferFormat& format) { return std::max(format.nGetChannelCount(), 0); }
 
 } // namespace
@@ -59,20 +59,20 @@ uint32_t SGxFrameBufferFormat::nGetBytesPerPixel() const {
 
 uint64_t SGxFrameBufferFormat::nGetRowBytes(uint32_t width) const {
     if (!bIsSampleStream()) return uint64_t{nGetBytesPerPixel()} * width;
-    return RoundUp(uint64_t{CountChannels(*this)} * width, kSamplesPerWord) / kSamplesPerWord * kWordBytes;
+    return nGxRoundUp(uint64_t{CountChannels(*this)} * width, kSamplesPerWord) / kSamplesPerWord * kWordBytes;
 }
 
 uint32_t SGxFrameBufferFormat::nGetLineSize(uint32_t width) const {
-    return std::max(uint32_t(RoundUp(nGetRowBytes(width), kWordBytes)), nLineStride);
+    return std::max(uint32_t(nGxRoundUp(nGetRowBytes(width), kWordBytes)), nLineStride);
 }
 
 bool SGxFrameBufferFormat::bLineFits(uint32_t width) const {
-    return RoundUp(nGetRowBytes(width), kWordBytes) <= UINT32_MAX;
+    return nGxRoundUp(nGetRowBytes(width), kWordBytes) <= UINT32_MAX;
 }
 
 void SGxFrameBufferFormat::SetLineStrideForWidth(uint32_t width) {
     const uint32_t alignment = Describe(nPrecision).rowAlignment;
-    nLineStride = alignment ? uint32_t(RoundUp(nGetRowBytes(width), alignment)) : 0;
+    nLineStride = alignment ? uint32_t(nGxRoundUp(nGetRowBytes(width), alignment)) : 0;
 }
 
 bool SGxFrameBufferFormat::bFormatsMatch(const SGxFrameBufferFormat& a, const SGxFrameBufferFormat& b) {

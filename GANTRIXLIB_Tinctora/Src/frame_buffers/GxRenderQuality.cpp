@@ -1,5 +1,7 @@
 #include "frame_buffers/GxRenderQuality.h"
 
+#include "frame_buffers/FrameBufferCodes.h"
+
 #include <cstdlib>
 #include <iterator>
 
@@ -10,9 +12,6 @@ constexpr int kLastScaleLevel = 3;
 // By their values. Those without a word are not written.
 constexpr const char* kFormatWords[] = {"", "8", "max16f", "32f", "trans"};
 constexpr const char* kQualityWords[] = {"draft", "", "better", "best"};
-
-// The fast frame buffer's precisions. Those from 4 on are integers in 16 bits.
-constexpr uint32_t kFast8Bit = 1, kFastFloat = 2, kFastHalf = 3, kFast16Bit = 4;
 
 bool CutLastWord(CGxString& text, std::string_view word) {
     if (word.empty() || !text.bEndsWith(word, false)) return false;
@@ -70,15 +69,15 @@ void SGxRenderQuality::ApplyScaleLevel() {
 uint32_t SGxRenderQuality::nGetFastPrecision(uint32_t requested) const {
     switch (nFormat) {
     case k8Bit:
-        return kFast8Bit;
+        return GxPrecision::k8Bit;
     case kFloat:
-        return kFastFloat;
+        return GxPrecision::kFloat;
     case kAtMostHalf:
-        if (requested == kFast8Bit || (nScaleLevel > 0 && !oResample.bIsIdentity())) return kFast8Bit;
-        return requested >= kFast16Bit ? kFast16Bit : kFastHalf;
+        if (requested == GxPrecision::k8Bit || (nScaleLevel > 0 && !oResample.bIsIdentity())) return GxPrecision::k8Bit;
+        return requested >= GxPrecision::k16Bit ? GxPrecision::k16Bit : GxPrecision::kHalf;
     default:
-        if (requested < kFast16Bit) return requested;
-        return nQuality == kDraft ? kFast8Bit : kFast16Bit;
+        if (requested < GxPrecision::k16Bit) return requested;
+        return nQuality == kDraft ? GxPrecision::k8Bit : GxPrecision::k16Bit;
     }
 }
 
