@@ -106,6 +106,14 @@ bool CGxFastFrameBuffer::bCopyFromFrameBuffer(const CGxFrameBuffer& source) {
     if (mState != EState::kEmpty || !found || !source.pvGetData()) return false;
     if (bWrapFrameBuffer(source)) return true;
 
+    // No layout has a word for each single sample, or alpha in two bits: these become a stream of samples first.
+    if (const SGxFrameBufferFormat& pixels = found->pixels;
+        pixels.nPrecision == GxFormat::k10Plus2Bit && pixels.nType != GxFormat::kRGB) {
+        const auto stream = static_cast<const CGxComplexFrameBuffer&>(source).poCreateConvertedCopy(
+            {pixels.nType, GxFormat::k10Bit, pixels.nChannelOrder, false, pixels.bTopToBottom});
+        return stream && bCopyFromFrameBuffer(*stream);
+    }
+
     SImportRecord record;
     record.nLayout = ImportLayout(found->pixels);
     record.bByteSwapped = found->pixels.bBigEndian;

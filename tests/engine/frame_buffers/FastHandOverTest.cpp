@@ -105,7 +105,7 @@ TEST(FastHandOver, SimpleBuffersShareRowsWithoutPadding) {
 TEST(FastHandOver, WhatCannotBeSharedIsImported) {
     namespace f = GxFormat;
     for (const uint32_t type : {f::kIntensity, f::kRGB, f::kRGBA})
-        for (const uint32_t precision : {f::k8Bit, f::k10Bit, f::k16Bit, f::kHalf, f::kFloat})
+        for (const uint32_t precision : {f::k8Bit, f::k10Bit, f::k10Plus2Bit, f::k16Bit, f::kHalf, f::kFloat})
             for (const bool turned : {false, true}) {
                 SCOPED_TRACE(testing::Message() << type << " " << precision << " " << turned);
                 const auto complex =
@@ -117,8 +117,8 @@ TEST(FastHandOver, WhatCannotBeSharedIsImported) {
                 Fast fast;
                 ASSERT_TRUE(fast.bCopyFromFrameBuffer(*complex));
                 // Ten bits widen to sixteen by repeating the lowest.
-                EXPECT_TRUE(
-                    Shows(fast, Seen(*complex, fast.GetFormat().nPrecision), precision == f::k10Bit ? 64 : kRounding));
+                EXPECT_TRUE(Shows(fast, Seen(*complex, fast.GetFormat().nPrecision),
+                                  complex->GetFormat().nGetBitsPerComponent() == 10 ? 64 : kRounding));
                 EXPECT_FALSE(fast.bCopyFromFrameBuffer(*complex)) << "it is no longer empty";
             }
     Fast fast;
