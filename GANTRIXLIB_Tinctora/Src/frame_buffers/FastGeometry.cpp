@@ -99,6 +99,9 @@ bool CGxFastFrameBuffer::bMirror(uint32_t nVerticalMode, uint32_t nHorizontalMod
     }
     if (nVerticalMode & kMirrorFlag) mFormat.bBottomUp = !mFormat.bBottomUp;
     if (nHorizontalMode & kMirrorFlag) mFormat.bMirrored = !mFormat.bMirrored;
+    // No recipe changes the flags, so they outlast a recording that is discarded.
+    mRecordedFrom.bBottomUp = mFormat.bBottomUp;
+    mRecordedFrom.bMirrored = mFormat.bMirrored;
     return true;
 }
 

@@ -210,9 +210,28 @@ TEST(FastRecording, ChangesTheFormatAndLeavesThePixels) {
     EXPECT_EQ(buffer->poReplay()->pGetRow(0, 0), buffer->pGetRow(0, 0));
 }
 
+TEST(FastRecording, ATurnByTheFlagsOutlastsIt) {
+    const Fast::Ptr buffer = MakeBuffer(17, 3, k8Bit), turned = buffer->poClone(Fast::kCloneShare);
+    ASSERT_TRUE(turned->bMirror(Fast::kMirrorFlag, Fast::kMirrorFlag));
+    buffer->SetDeferred(true);
+    ASSERT_TRUE(buffer->bConvertPrecision(kFloat) && buffer->bMirror(Fast::kMirrorFlag, Fast::kMirrorFlag));
+    buffer->SetDeferred(false);
+    EXPECT_TRUE(Shows(*buffer, ReadPicture(*turned)));
+}
+
 bool Develop(Fast& buffer) {
     return buffer.bConvertPrecision(k8Bit) && buffer.bConvertPrecision(kHalf) && buffer.bSetChannelOrder(4) &&
            buffer.bConvertPrecision(kFloat) && buffer.bSetChannelOrder(10) && buffer.bConvertPrecision(k15Bit);
+}
+
+TEST(FastRecording, AReplayTakesOneBlockForAllItsRows) {
+    const Fast::Ptr source = MakeBuffer(129, 10, k16Bit), recorder = source->poClone(Fast::kCloneShare);
+    recorder->SetDeferred(true);
+    ASSERT_TRUE(recorder->bConvertPrecision(kFloat) && recorder->bConvertPrecision(k8Bit));
+    Fast target(recorder->GetFormat());
+    ASSERT_TRUE(target.bAllocate());
+    const ScarceMemory memory(1);
+    EXPECT_TRUE(source->bRunRecipes(target, recorder->GetRecordedRecipes(), 1));
 }
 
 TEST(FastBatchThreads, AReplayEqualsTheOperationsOneByOne) {
