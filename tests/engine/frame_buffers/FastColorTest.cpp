@@ -118,6 +118,19 @@ TEST(FastColorSteps, VariantsAreChosenInTheirOrder) {
         EXPECT_FALSE(refused);
 }
 
+TEST(FastColorSteps, TheMatrixFollowsTheTuningHintsBelowAVX) {
+    const double m[12] = {};
+    const auto choose = [&] { return Fast::ptMakeMatrixRecipe(m, 1, 6, false)->pfnKernel; };
+    const std::pair<bool CGxCPUInfo::*, const char*> cases[] = {
+        {&CGxCPUInfo::bXopFma4OrRdrandWithoutAvx, "AVX512DQ AVX SSE3 SSE2"},
+        {&CGxCPUInfo::bSSSE3WithoutSSE41, "AVX512DQ AVX SSE41 SSE2"}};
+    for (const auto& [hint, order] : cases) {
+        const bool detected = std::exchange(GetEngineCpuInfo().*hint, true);
+        EXPECT_EQ(Choices(choose, ApplyMatrix4), order);
+        GetEngineCpuInfo().*hint = detected;
+    }
+}
+
 /// Runs a step from rows of floats to others, each against a forbidden page.
 std::vector<std::vector<float>> RunOnFloats(const Fast::RecipePtr& recipe,
                                             const std::vector<std::vector<float>>& sources, size_t destinations = 1) {

@@ -149,6 +149,12 @@ TEST(ComplexFrameBuffer, CopiesSharePixelsUntilOneWrites) {
     EXPECT_EQ(FirstBytes(*first), (Bytes{0, 4, 8, 255}));
 }
 
+TEST(ComplexFrameBuffer, ACopyInAnotherFormatIsConvertedOrEmpty) {
+    const auto first = CountingPicture(2, 1);
+    EXPECT_EQ(FirstBytes(CGxComplexFrameBuffer(*first, {kRGB, k8Bit, kOrderBGR})), (Bytes{2, 6}));
+    EXPECT_EQ(CGxComplexFrameBuffer(*first, {kIntensity, k8Bit, kOrderNone}).pvGetData(), nullptr);
+}
+
 TEST(ComplexFrameBuffer, WithoutMemoryForACopySharedPixelsAreNotWritten) {
     const auto first = CountingPicture(2, 1);
     CGxComplexFrameBuffer copy(*first);
