@@ -23,8 +23,8 @@ GX_INLINE Pixel ToHls(Pixel c) {
 
 /// The colour of `hls` + `shift`. Hue wraps, the others stop at their ends.
 GX_INLINE Pixel FromShiftedHls(Pixel hls, Pixel shift) {
-    const Lanes h = FrcC(hls.x + shift.x), l = SatC(hls.y + shift.y), s = SatC(hls.z + shift.z);
-    const Lanes high = CmpC(l - 0.5f, MadC(s, l, l), MadC(-s, l, l) + s);
+    const Lanes h = FrcC(hls.x + shift.x), l = SatC(hls.y + shift.y), saturation = SatC(hls.z + shift.z);
+    const Lanes high = CmpC(l - 0.5f, MadC(saturation, l, l), MadC(-saturation, l, l) + saturation);
     const Pixel distance = Abs(h - Rgb(0.5f, 0.3333333333f, 0.6666666667f));
     return LrpS(Sat(Mad(distance, Rgb(6.0f, -6.0f, -6.0f), Rgb(-1.0f, 2.0f, 2.0f))), high, MadC(2.0f, l, -high));
 }
