@@ -1,4 +1,4 @@
-#include "KernelCases.h"
+#include "KernelRuns.h"
 
 #include "cpu_context/GxCPUKernelRunner.h"
 #include "cpu_kernels/GxCPUColorConversions.h"
@@ -24,34 +24,12 @@ namespace {
 // Edge blocks on both sides, a part of a block at the end, and rows beyond every reach.
 constexpr int kWidth = 37, kHeight = 18;
 
-std::unique_ptr<CGxComplexFrameBuffer> ToFrame(const Texels& picture, bool bOneChannel) {
-    const uint32_t nType = bOneChannel ? GxFormat::kIntensity : GxFormat::kRGBA;
-    auto poFrame = CGxComplexFrameBuffer::poCreate(picture.nWidth, picture.nHeight,
-                                                   {nType, GxFormat::kFloat, GxFormat::kOrderRGB, false, true});
-    for (int y = 0; y < picture.nHeight; ++y)
-        poFrame->WritePixelsFloat(y, 0, picture.nWidth, &picture.floats[4 * y * picture.nWidth]);
-    return poFrame;
-}
-
-Texels ToTexels(const CGxComplexFrameBuffer& frame) {
-    Texels picture{static_cast<int>(frame.nGetWidth()), static_cast<int>(frame.nGetHeight())};
-    picture.floats.resize(4 * picture.nWidth * picture.nHeight);
-    for (int y = 0; y < picture.nHeight; ++y)
-        frame.ReadPixelsFloat(y, 0, picture.nWidth, &picture.floats[4 * y * picture.nWidth]);
-    return picture;
-}
-
 /** A row of the table, with its picture, tables and variables. */
 class Scene {
 public:
     Scene(const Case& row, const CGxCPUInfo& cpu) : mRow(row), mContext(cpu) {
-        for (const auto& [name, value] : row.variables)
-            for (int c = 0; c < 4; ++c) mScript.bDeclareVariable(name + "." + "xyzw"[c], nullptr, value[c]);
-        for (const Table& table : row.tables) {
-            const Texels& texels = mTables.at(table.nUnit);
-            mContext.bBindTexture(table.nUnit, texels.nWidth, texels.nHeight, texels.nDepth, table.nTarget, 4,
-                                  texels.floats.data(), false);
-        }
+        Declare(mScript, row.variables);
+        BindTables(mContext, row, mTables);
         TRV::RGBYUVConversionMatrices matrices;
         std::memcpy(matrices.mYUVToRGB, kYUVToRGB, sizeof kYUVToRGB);
         std::memcpy(matrices.mRGBToYUV, kRGBToYUV, sizeof kRGBToYUV);
@@ -266,15 +244,17 @@ TEST(HueIsolation, KeepsTheWantedHueAndTheLumaOfTheOthers) {
 }
 
 TEST(Kernels, FormulasAreOpenCLToo) {
-    const std::filesystem::path sources = test_support::SourceFolder() + "/GANTRIXLIB_Tinctora/Src";
+    const std::string root = test_support::SourceFolder(), sources = root + "/GANTRIXLIB_Tinctora/Src";
     const test_support::TemporaryFolder folder;
     std::ofstream program(folder / "all.cl");
-    program << "#include \"cpu_kernels/formulas/Prelude.cl\"\n#include \"cpu_ops/Operations.h\"\n";
-    for (const auto& file : std::filesystem::directory_iterator(sources / "cpu_kernels/formulas"))
+    program << "#define GX_WITH_CUBE\n#include \"" << root << "/resources/gpu_programs/Site.h\"\n";
+    for (const auto& file : std::filesystem::directory_iterator(sources + "/cpu_kernels/formulas"))
         if (file.path().extension() == ".h") program << "#include " << file.path() << '\n';
     program.close();
-    const std::string command = "clang -x cl -cl-std=CL1.2 -Xclang -cl-ext=-all -fsyntax-only -Werror -I '" +
-                                sources.string() + "' " + folder / "all.cl";
+    const std::string command = "'" + root + "/scripts/join-gpu-programs' " + folder / "joined/index" + " '" + sources +
+                                "' " + folder / "all.cl" +
+                                " && clang -x cl -cl-std=CL1.2 -Xclang -cl-ext=-all -fsyntax-only -Werror " +
+                                folder / "joined/all.cl";
     EXPECT_EQ(std::system(command.c_str()), 0);
 }
 

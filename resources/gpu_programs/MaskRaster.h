@@ -1,4 +1,4 @@
-// Modules: ShadingMask
+#pragma once
 
 // A mask's weights from the tables of masks/GxMaskTriangles.h.
 

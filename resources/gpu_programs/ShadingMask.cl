@@ -1,5 +1,7 @@
 // Modules: COMPOP_FADE, ShadingMask
 
+#include "MaskRaster.h"
+
 #include "Layouts.h"
 
 GX_INLINE Pixel Fade(Site s) { return Mad(Original(s, 0, 0) - Input(s, 0, 0), Parameter(s, 0), Input(s, 0, 0)); }
