@@ -13,6 +13,7 @@ public:
     FNNewTextList() { GetFNNewTextListProcs(); }
 
     static Handle NewTextList(const FNText& text) { return Call(I::NewTextList, text, kOut); }
+    static Handle NewEmptyTextList() { return Call(I::NewEmptyTextList, kOut); }
 };
 
 } // namespace KUB_T_MT
