@@ -1,6 +1,7 @@
 // Grades one picture through the engine's public headers.
 
 #include "Failure.h"
+#include "Gpu.h"
 #include "Parameters.h"
 #include "Png.h"
 #include "cpu_compositing/GxCPUCompositingEngine.h"
@@ -19,14 +20,14 @@ namespace {
 
 constexpr char kUsage[] =
     "usage: zelgrade IN.png OUT.png [--look FILE] [--lut FILE] [--set NAME=VALUE]... [--auto-tone] "
-    "[--save-look FILE] [--export-cube FILE], or zelgrade --parameters";
+    "[--save-look FILE] [--export-cube FILE] [--gpu], or zelgrade --parameters";
 constexpr double kTime = 0;
 constexpr uint32_t kCubePoints = 65;
 
 struct Options {
     std::vector<std::string> pictures, settings;
     std::string look, lut, saveLook, exportCube;
-    bool autoTone = false;
+    bool autoTone = false, gpu = false;
 };
 
 Options ParseOptions(const std::vector<std::string>& words) {
@@ -49,6 +50,8 @@ Options ParseOptions(const std::vector<std::string>& words) {
             options.settings.push_back(value());
         } else if (word == "--auto-tone") {
             options.autoTone = true;
+        } else if (word == "--gpu") {
+            options.gpu = true;
         } else {
             Require(!word.starts_with("--"), "there is no option " + word);
             options.pictures.push_back(word);
@@ -91,12 +94,14 @@ void AutoTone(CGrading& document, const CGxComplexFrameBuffer& frame) {
     document.AutoTone(copy);
 }
 
-void Render(const CGrading& document, CGxComplexFrameBuffer& frame) {
+void RenderOnCpu(const CGrading& document, CGxComplexFrameBuffer& frame) {
     CGxCPUCompositingEngine engine;
     const bool rendered = document.bRenderCPU(engine, frame, kTime);
     Require(engine.eGetLastError() != engine.kUnknownTemplate, "the look has a layer for which there is no template");
     Require(rendered, "the render failed with error " + std::to_string(engine.eGetLastError()));
+}
 
+void RequireAllLUTs(const CGrading& document) {
     const std::string lut = ToSystemPath(document.sGetStringParameter(GxParameter::kLUT));
     for (const auto& key : document.GetAnimation().GetData().GetKeys())
         Require(!key->nBadTexture,
@@ -111,13 +116,19 @@ void Grade(const Options& options) {
     if (!options.lut.empty()) SetFile(*document, GxParameter::kLUT, options.lut);
     if (options.autoTone) AutoTone(*document, *picture.frame);
     for (const std::string& setting : options.settings) SetParameter(*document, setting);
-    Render(*document, *picture.frame);
+    std::string device;
+    if (options.gpu)
+        device = RenderOnGpu(*document, *picture.frame, kTime);
+    else
+        RenderOnCpu(*document, *picture.frame);
+    RequireAllLUTs(*document);
 
     const CGxString cube = options.exportCube.empty() ? CGxString() : document->sExportCube(kCubePoints, kTime);
     Require(options.exportCube.empty() || !cube.bIsEmpty(), "this grading cannot be baked into a cube");
     WriteFile(options.pictures[1], EncodePng(picture));
     if (!options.saveLook.empty()) WriteFile(options.saveLook, document->GetSaveText());
     if (!options.exportCube.empty()) WriteFile(options.exportCube, cube);
+    if (options.gpu) std::fprintf(stderr, "rendered on %s\n", device.c_str());
 }
 
 } // namespace

@@ -32,6 +32,12 @@ ColorSpace VmSDKColorSpaceIDtoZELColorSpace(const VmSDKGuid& id) {
     return {};
 }
 
+VmSDKGuid ZELColorSpaceToVmSDKColorSpaceID(const ColorSpace& space) {
+    for (const NamedSpace& named : kNamedSpaces)
+        if (HaveSameColors(named.space, space)) return named.id;
+    return {};
+}
+
 TaggedColorSpace TaggedColorSpaceFromID(const ColorSpace& id) {
     return {ColorTags::ColorPrimaries{id.primaries}, ColorTags::TransferCharacteristic{id.transfer}};
 }

@@ -37,6 +37,8 @@ constexpr VmSDKGuid kACEScctSDKColorSpaceID{
 
 /** An empty colour space when the identifier is unknown. */
 zelmediatypes::color::ColorSpace VmSDKColorSpaceIDtoZELColorSpace(const VmSDKGuid& id);
+/** All zero for a colour space without one. */
+VmSDKGuid ZELColorSpaceToVmSDKColorSpaceID(const zelmediatypes::color::ColorSpace& space);
 
 struct TaggedColorSpace {
     ColorTags::ColorPrimaries mPrimaries;

@@ -35,6 +35,7 @@ const Suite kSuites[] = {
     Offer(kImporterUsageReportingSuite),
     Offer(kStringSuite),
     Offer(kRenderInvocationSuite),
+    Offer(kSequenceInfoSuite),
 };
 
 constexpr int32_t kNoSuchSuite = 1;

@@ -153,6 +153,15 @@ struct RenderInvocationSuite {
     int32_t (*GetRenderDevice)(char* identifier); ///< 36 characters and a zero
 };
 
+/** The editor's sequences. Both functions fail for one that is not in host/Sequences.h. */
+struct SequenceInfoSuite {
+    static constexpr const char* kName = "Halvorn Sequence Info Suite";
+    static constexpr int32_t kVersion = 11;
+
+    int32_t (*GetFrameRect)(int32_t sequenceId, HostRect* bounds);
+    int32_t (*GetPixelAspectRatio)(int32_t sequenceId, uint32_t* numerator, uint32_t* denominator);
+};
+
 const BasicSuite* GetBasicSuite();
 
 /** Which suites the host gives out, and how often it was asked. */

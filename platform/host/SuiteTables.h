@@ -17,5 +17,6 @@ extern const ImporterErrorReportingSuite kImporterErrorReportingSuite;
 extern const ImporterUsageReportingSuite kImporterUsageReportingSuite;
 extern const StringSuite kStringSuite;
 extern const RenderInvocationSuite kRenderInvocationSuite;
+extern const SequenceInfoSuite kSequenceInfoSuite;
 
 } // namespace host

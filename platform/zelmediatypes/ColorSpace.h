@@ -38,11 +38,17 @@ public:
     int32_t GetGraphicsWhiteLuminance() const { return mGraphicsWhite; }
     void SetGraphicsWhiteLuminance(int32_t luminance) { mGraphicsWhite = luminance < 1 ? 1 : luminance; }
 
+    /** How a device looks between the points of a cube. The CPU is always trilinear. */
+    enum LUTInterpolationMethod : int32_t { kTrilinear = 0, kTetrahedral = 1 };
+    LUTInterpolationMethod GetLUTInterpolationMethod() const { return mLUTInterpolation; }
+    void SetLUTInterpolationMethod(LUTInterpolationMethod method) { mLUTInterpolation = method; }
+
     bool operator==(const ColorManagementSettings&) const = default;
 
 private:
     bool mColorAwareEffects = false;
     int32_t mGraphicsWhite = kDefaultGraphicsWhite;
+    LUTInterpolationMethod mLUTInterpolation = kTrilinear;
 };
 
 } // namespace zelmediatypes::color

@@ -7,6 +7,7 @@
 #include "services/GxFileOperations.h"
 #include "shaders/GxColorSpaceConstants.h"
 #include "shaders/GxCompDataProvider.h"
+#include "shaders/GxReplaceInIndex.h"
 #include "zelcore/Guid.h"
 #include "zelcore/Trace.h"
 
@@ -14,24 +15,6 @@
 #include <cmath>
 
 namespace Tinctora {
-namespace {
-
-template <class T, int K, class Predicate>
-void DeleteIf(CGxDeletingIndex<T, K>& index, Predicate isStale) {
-    for (uint32_t i = index.nGetCount(); i-- > 0;)
-        if (isStale(*index.poGetAt(i))) delete index.poRemoveAt(i);
-}
-
-/// In place of what was there.
-template <class T, int K>
-T& Store(CGxDeletingIndex<T, K>& index, const CGxString& key, std::unique_ptr<T> element) {
-    const T* const earlier = index.poFind(key);
-    index.bSet(key, element.get());
-    delete earlier;
-    return *element.release();
-}
-
-} // namespace
 
 using Engine = CGxCPUCompositingEngine;
 
@@ -45,7 +28,8 @@ Engine::CGxCPUCompositingEngine(const zelmediatypes::color::ColorManagementSetti
         {"*noop", kNoOp}, {"*over", kOver}, {"*overp", kOverPremultiplied},
         {"*fade", kFade}, {"*lut", kLUT},   {"*readout", kReadout},
     };
-    for (const auto& [name, kind] : kBuiltIns) Store(mOperators, name, std::make_unique<COperator>(*this, kind));
+    for (const auto& [name, kind] : kBuiltIns)
+        GxReplaceInIndex(mOperators, name, std::make_unique<COperator>(*this, kind));
 }
 
 Engine::~CGxCPUCompositingEngine() = default;
@@ -67,7 +51,8 @@ bool Engine::bPrepareEnvironment(const CGxFrameBuffer& output, double scale) {
     }
 
     if (!mEnvironment.bGivesSameLayers(mBuiltFor))
-        DeleteIf(mOperators, [](const COperator& op) { return op.eGetKind() == COperator::EKind::kGrading; });
+        GxDeleteFromIndexIf(mOperators,
+                            [](const COperator& op) { return op.eGetKind() == COperator::EKind::kGrading; });
     mBuiltFor = mEnvironment;
     return true;
 }
@@ -76,16 +61,16 @@ void Engine::DropChangedObjects() {
     const Objects changed = TakeChanged();
     if (changed.empty()) return;
     const auto hasChanged = [&](const auto& cached) { return cached.bDependsOnAny(changed); };
-    DeleteIf(mOperators, hasChanged);
-    DeleteIf(mMaskBuffers, hasChanged);
+    GxDeleteFromIndexIf(mOperators, hasChanged);
+    GxDeleteFromIndexIf(mMaskBuffers, hasChanged);
 }
 
 void Engine::DropUnusedMaskBuffers() {
-    DeleteIf(mMaskBuffers, [](CMaskBuffer& buffer) { return !buffer.bIsWorthKeeping(); });
+    GxDeleteFromIndexIf(mMaskBuffers, [](CMaskBuffer& buffer) { return !buffer.bIsWorthKeeping(); });
 }
 
 void Engine::InvalidateShader(const CGxString& shaderName) {
-    DeleteIf(mOperators, [&](const COperator& op) { return op.bUsesShader(shaderName); });
+    GxDeleteFromIndexIf(mOperators, [&](const COperator& op) { return op.bUsesShader(shaderName); });
 }
 
 Engine::COperator& Engine::GetOperator(const CGxString& name) {
@@ -93,7 +78,7 @@ Engine::COperator& Engine::GetOperator(const CGxString& name) {
     CGxGradingParamStorage* const grading = mProvider->poGetGradingStorage(name);
     if (cached && !(grading && cached->bIsReplacedBy(*grading))) return *cached;
     if (!grading) throw kUnknownOperator;
-    return Store(mOperators, name, std::make_unique<COperator>(*this, *grading));
+    return GxReplaceInIndex(mOperators, name, std::make_unique<COperator>(*this, *grading));
 }
 
 const CGx3DLUT& Engine::GetCalibrationLUT(const CGxString& path) {
@@ -101,7 +86,7 @@ const CGx3DLUT& Engine::GetCalibrationLUT(const CGxString& path) {
     if (!bGxFileExists(path, false)) throw kMissingOperand;
     auto lut = std::make_unique<CGx3DLUT>();
     if (!lut->bLoadFile(path, false)) throw kBadLUTFile;
-    return Store(mCalibrationLUTs, path, std::move(lut));
+    return GxReplaceInIndex(mCalibrationLUTs, path, std::move(lut));
 }
 
 void Engine::SetReadoutThread(CGxThread* thread, uint32_t level, uint8_t bank) {

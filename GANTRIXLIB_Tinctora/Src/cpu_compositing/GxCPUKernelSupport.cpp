@@ -74,12 +74,16 @@ bool bGxBindLUTTable(CGxCPUShaderContext& context, uint32_t unit, const CGx3DLUT
 
 bool bGxHasShaper(const CGx3DLUT& lut) { return lut.bIs3D() && lut.poGetShaper(); }
 
-bool bGxBindLUT(CGxCPUShaderContext& context, uint32_t unit, const CGx3DLUT& lut, CGxScriptParser& parser) {
+void GxDeclareLUTDomain(uint32_t unit, const CGx3DLUT& lut, CGxScriptParser& parser) {
     const CGx3DLUT& first = bGxHasShaper(lut) ? *lut.poGetShaper() : lut;
     DeclareForUnit(parser, "__scale", unit, first.GetTextureScale(), 1);
     DeclareForUnit(parser, "__offset", unit, first.GetTextureOffset(), 0);
-    if (&first == &lut) return bGxBindLUTTable(context, unit, lut);
-    return bBindTable(context, unit, first, false) && bGxBindLUTTable(context, unit + 1, lut);
+}
+
+bool bGxBindLUT(CGxCPUShaderContext& context, uint32_t unit, const CGx3DLUT& lut, CGxScriptParser& parser) {
+    GxDeclareLUTDomain(unit, lut, parser);
+    if (!bGxHasShaper(lut)) return bGxBindLUTTable(context, unit, lut);
+    return bBindTable(context, unit, *lut.poGetShaper(), false) && bGxBindLUTTable(context, unit + 1, lut);
 }
 
 const char* pcGxGetLUTKernel(const CGx3DLUT& lut) {

@@ -65,10 +65,7 @@ GxPicturePtr CLayer::poMakeKey(const SRun& run, const SGxSecondarySteps& steps) 
 
 bool CLayer::bShowKey(SRun& run, int32_t mode) {
     const auto fill = [&](double gray, uint32_t where) {
-        CGxScriptParser color;
-        for (const char* name : {"FillColor.x", "FillColor.y", "FillColor.z"})
-            color.bDeclareVariable(name, nullptr, gray);
-        color.bDeclareVariable("FillColor.w", nullptr, 1);
+        const CGxScriptParser color = SGxSecondarySteps::GetFill(gray);
         const CGxString kernel[] = {"SolidFill"};
         SRun filling{run.values, run.output, std::exchange(run.poInput, &run.output), run.pfMask, where, &color};
         return bRunKernels(filling, kernel);

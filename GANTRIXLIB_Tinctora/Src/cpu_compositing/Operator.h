@@ -31,7 +31,7 @@ public:
 
     /// Whether it is a grading's, and `grading` another one or of another version by now.
     bool bIsReplacedBy(const CGxGradingParamStorage& grading) const;
-    bool bDependsOnAny(const Objects& objects) const;
+    bool bDependsOnAny(const Objects& objects) const { return mSources.bIsAmong(objects); }
     bool bUsesShader(const CGxString& name) const;
 
 private:
@@ -63,7 +63,7 @@ private:
     const EKind mKind;
     CGxGradingParamStorage* const mGrading = nullptr;
     const uint32_t mAlgorithmVersion = 0;
-    std::vector<const CGxRunTimeTypeInfo*> mSources; ///< the grading and its layers, which may be gone
+    const CGxWatchedGrading mSources;
     bool mIsBuilt = false;
     std::vector<std::unique_ptr<CLayer>> mLayers;
 };

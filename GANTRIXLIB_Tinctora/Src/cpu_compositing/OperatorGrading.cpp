@@ -38,25 +38,18 @@ private:
 using COperator = CGxCPUCompositingEngine::COperator;
 
 COperator::COperator(CGxCPUCompositingEngine& engine, CGxGradingParamStorage& grading)
-    : mEngine(engine), mKind(EKind::kGrading), mGrading(&grading), mAlgorithmVersion(grading.nAlgorithmVersion) {
-    mSources.push_back(&grading);
-    for (uint32_t i = 0; i < grading.nGetLayerCount(); ++i) mSources.push_back(grading.poGetLayer(i));
-    for (const CGxRunTimeTypeInfo* const source : mSources) engine.Watch(source);
-}
+    : mEngine(engine),
+      mKind(EKind::kGrading),
+      mGrading(&grading),
+      mAlgorithmVersion(grading.nAlgorithmVersion),
+      mSources(engine, grading) {}
 
 bool COperator::bIsReplacedBy(const CGxGradingParamStorage& grading) const {
     return mGrading && (mGrading != &grading || mAlgorithmVersion != grading.nAlgorithmVersion);
 }
 
-bool COperator::bDependsOnAny(const Objects& objects) const {
-    return std::any_of(mSources.begin(), mSources.end(), [&](const auto* source) { return objects.contains(source); });
-}
-
 bool COperator::bUsesShader(const CGxString& name) const {
-    return std::any_of(mLayers.begin(), mLayers.end(), [&](const auto& layer) {
-        const CGxString& own = layer->sTemplateName;
-        return bGxEqualNoCase(own, name) || own.nCompare(name, CGxString::kComparePaths) == 0;
-    });
+    return std::ranges::any_of(mLayers, [&](const auto& layer) { return layer->bUsesShader(name); });
 }
 
 void COperator::BuildLayers() {

@@ -39,6 +39,19 @@ PX::VideoFrameRef GxCreateFrameLike(const ZV::DeviceRef& device, const PX::Video
     return frame;
 }
 
+bool bGxFade(const ZV::DeviceRef& device, const SGxDeviceFrame& target, const SGxDeviceFrame& from,
+             const SGxDeviceFrame& to, const GxArgument::Vector& amounts) {
+    constexpr char kModule[] = "COMPOP_FADE";
+    ZV::Texture first, second;
+    if (!from.bBind(first, device, kModule, "texture0_RECT") || !to.bBind(second, device, kModule, "texture1_RECT"))
+        return false;
+    const std::shared_ptr<void> block = pvGxUploadParameters(device, &amounts, 1);
+    return block &&
+           nGxRunKernel<GxLayout::TwoImages>(device, kModule, "ShaderKernel_COMPOP_FADE", target.nWidth, target.nHeight,
+                                             second, target.pPixels, block, first, target.nGetPitch(), target.format,
+                                             target.nWidth, target.nHeight) >= 0;
+}
+
 GxArgument::Vector GxReadVector(const CGxScriptParser* poParser, std::string_view sName) {
     GxArgument::Vector vector{};
     char acComponent[64];

@@ -33,6 +33,10 @@ struct SGxDeviceFrame {
 PX::VideoFrameRef GxCreateFrameLike(const ZV::DeviceRef& device, const PX::VideoFrameRef& model,
                                     bool bHardwareResident);
 
+/// Each channel of `target` lies so much of the way from `from` to `to`, which may have other sizes.
+bool bGxFade(const ZV::DeviceRef& device, const SGxDeviceFrame& target, const SGxDeviceFrame& from,
+             const SGxDeviceFrame& to, const GxArgument::Vector& amounts);
+
 /// The four components of a variable; zeros for one that is unknown, and without a parser.
 GxArgument::Vector GxReadVector(const CGxScriptParser* poParser, std::string_view sName);
 /// The parameter block of the variables in `sNames`, which blanks separate: 16 at most. Empty on failure.

@@ -156,20 +156,6 @@ private:
     std::shared_ptr<void> mColors, mBlock;
 };
 
-bool bFade(const ZV::DeviceRef& device, const SGxDeviceFrame& target, const SGxDeviceFrame& input,
-           const SGxDeviceFrame& processed, float fOpacity) {
-    constexpr char kModule[] = "COMPOP_FADE";
-    ZV::Texture from, to;
-    if (!input.bBind(from, device, kModule, kSourceTexture) || !processed.bBind(to, device, kModule, kSecondTexture))
-        return false;
-    const GxArgument::Vector amounts = {fOpacity, fOpacity, fOpacity, 1};
-    const std::shared_ptr<void> block = pvGxUploadParameters(device, &amounts, 1);
-    return block &&
-           nGxRunKernel<GxLayout::TwoImages>(device, kModule, std::string(kEntryPrefix) + kModule, target.nWidth,
-                                             target.nHeight, to, target.pPixels, block, from, target.nGetPitch(),
-                                             target.format, target.nWidth, target.nHeight) >= 0;
-}
-
 /// `pMask` may be null, unless `nBlendMode` is 0.
 bool bBlend(const ZV::DeviceRef& device, const SGxDeviceFrame& target, const SGxDeviceFrame& input,
             const SGxDeviceFrame& processed, float fOpacity, void* pMask, uint32_t nBlendMode, uint32_t nMaskMode) {
@@ -232,7 +218,7 @@ bool CGxZVCompositingEngine::bRunFinalStep(const VideoFrameRef& target, const Vi
     const SGxDeviceFrame to(target), before(input), after(processed);
     if (!before.bGoesWith(to) || !after.bGoesWith(to)) return false;
     void* const pMask = mask && maskMode != 0 ? mask->GetDeviceMemory() : nullptr;
-    if (!pMask && blendMode == 0) return bFade(mDevice, to, before, after, opacity);
+    if (!pMask && blendMode == 0) return bGxFade(mDevice, to, before, after, {opacity, opacity, opacity, 1});
     return bBlend(mDevice, to, before, after, opacity, pMask, blendMode, maskMode);
 }
 

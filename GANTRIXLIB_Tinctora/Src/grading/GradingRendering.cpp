@@ -148,16 +148,19 @@ void CGrading::BuildOperatorString(CGxString& operators, CGxSimpleCompDataProvid
                  CGxString(blend, kDecimals, /*bNoLeadingZero=*/false, /*bTrimZeros=*/true);
 }
 
+void CGrading::NoteBadTextures(const CGxString& operators, const CGxSimpleCompDataProvider& provider,
+                               double time) const {
+    if (!bNamesBadTexture(operators, provider)) return;
+    const CGxScopedLock lock(mMutex);
+    std::atomic_ref(GetLeftKeyAt(time).nBadTexture) = 1;
+}
+
 bool CGrading::bRenderCPU(CGxCPUCompositingEngine& engine, CGxFrameBuffer& frame, double time, double scale) const {
     CGxSimpleCompDataProvider provider;
     CGxString operators = kFrame;
     BuildOperatorString(operators, provider, time);
     const bool rendered = bRenderInPlace(engine, operators, provider, frame, scale, mVersion);
-    if (bNamesBadTexture(operators, provider)) {
-        // The engine may have marked a copy, which the caller never sees.
-        const CGxScopedLock lock(mMutex);
-        std::atomic_ref(GetLeftKeyAt(time).nBadTexture) = 1;
-    }
+    NoteBadTextures(operators, provider, time);
     return rendered;
 }
 

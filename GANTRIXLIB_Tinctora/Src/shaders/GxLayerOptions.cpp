@@ -153,4 +153,11 @@ SGxSecondarySteps::SGxSecondarySteps(const CGxScriptParser& parser) {
     bSharpen = nShowKey < kAsMatte && bSharpness;
 }
 
+CGxScriptParser SGxSecondarySteps::GetFill(double gray) {
+    CGxScriptParser color;
+    for (const char* name : {"FillColor.x", "FillColor.y", "FillColor.z"}) color.bDeclareVariable(name, nullptr, gray);
+    color.bDeclareVariable("FillColor.w", nullptr, 1);
+    return color;
+}
+
 } // namespace Tinctora

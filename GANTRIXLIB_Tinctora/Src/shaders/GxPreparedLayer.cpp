@@ -72,6 +72,10 @@ void CGxPreparedLayer::ChoosePasses() {
     }
 }
 
+bool CGxPreparedLayer::bUsesShader(const CGxString& name) const {
+    return bGxEqualNoCase(sTemplateName, name) || sTemplateName.nCompare(name, CGxString::kComparePaths) == 0;
+}
+
 bool CGxPreparedLayer::bRendersAt(double pixelSize) const {
     constexpr double kTolerance = 1e-9;
     return !mTemplate || pixelSize >= mTemplate->fMinPixelSize - kTolerance;

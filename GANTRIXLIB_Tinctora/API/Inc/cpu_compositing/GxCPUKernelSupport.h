@@ -35,8 +35,9 @@ bool bGxBindLookupTable(CGxCPUShaderContext& context, const CGxShaderLookupTable
 bool bGxBindLUTTable(CGxCPUShaderContext& context, uint32_t unit, const CGx3DLUT& lut);
 /// Only a cube's shaper counts.
 bool bGxHasShaper(const CGx3DLUT& lut);
-/// A shaper goes on `unit` and its cube on the next. Declares "__scale" and "__offset" with the unit's number, which
-/// turn a colour into a place in the first table.
+/// Declares "__scale" and "__offset" with the unit's number, which turn a colour into a place in the first table.
+void GxDeclareLUTDomain(uint32_t unit, const CGx3DLUT& lut, CGxScriptParser& parser);
+/// A shaper goes on `unit` and its cube on the next. Declares their domain.
 bool bGxBindLUT(CGxCPUShaderContext& context, uint32_t unit, const CGx3DLUT& lut, CGxScriptParser& parser);
 /// The kernel that applies a LUT which is bound on unit 1.
 const char* pcGxGetLUTKernel(const CGx3DLUT& lut);

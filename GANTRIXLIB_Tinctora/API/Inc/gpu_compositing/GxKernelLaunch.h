@@ -21,6 +21,10 @@ struct SGxDimensions {
 SGxDimensions GxKernelBlockSize(const ZV::DeviceRef& device);
 /// As many blocks as cover a picture.
 SGxDimensions GxKernelGrid(uint32_t nWidth, uint32_t nHeight, const SGxDimensions& block);
+/// Such a device gets curve tables transposed.
+inline bool bGxIsIntelOpenCLDevice(const ZV::DeviceRef& device) {
+    return device->GetVendor() == ZV::kVendorIntel && device->GetDeviceFramework() == ZV::kFrameworkOpenCL;
+}
 /// Empty for a code without a name.
 std::string sGxGPUVendorName(unsigned nVendor);
 

@@ -137,7 +137,6 @@ private:
         CGxString sName;
     };
 
-    void ReleaseDevice();
     void SetRenderGeometry(const VideoFrameRef& frame, int32_t sequenceId, double pixelSize);
     void DropStaleOperators(double pixelSize, uint32_t algorithmVersion);
     void DropUnusedOperators();

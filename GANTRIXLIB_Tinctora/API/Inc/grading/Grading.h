@@ -192,6 +192,7 @@ public:
                              const SGxEditingView& view = {}) const;
     /// In place. `scale` is 1 at full size and 0.5 for a proxy of half of it. False: the engine has the reason.
     bool bRenderCPU(CGxCPUCompositingEngine& engine, CGxFrameBuffer& frame, double time, double scale = 1) const;
+    /// `*frame` lies on a device and is not written: it afterwards refers to the result. See that engine's bRender.
     bool bRenderGPU(CGxZVCompositingEngine& engine, zelcore::classref::InterfaceRef<QB::IVideoFrame>* frame,
                     double time, int32_t sequenceId, double pixelSize) const;
 
@@ -258,6 +259,8 @@ private:
     template <class Predicate>
     bool bAnyKeyAt(double time, Predicate holds) const;
     void AddLUTsTo(CGxSimpleCompDataProvider& provider) const;
+    /// The engine may have marked a copy of the key, which the caller never sees.
+    void NoteBadTextures(const CGxString& operators, const CGxSimpleCompDataProvider& provider, double time) const;
     bool bRenderInputLUT(CGxFrameBuffer& frame) const;
 
     uint32_t mVersion;

@@ -4,8 +4,11 @@
 
 #include <mutex>
 #include <unordered_set>
+#include <vector>
 
 namespace Tinctora {
+
+class CGxGradingParamStorage;
 
 /** Collects, from any thread, which of the gradings, layers and masks that an engine has cached changed or died, so
  *  that the engine can act between two renders.
@@ -32,6 +35,19 @@ private:
     std::mutex mMutex;
     Objects mWatched;
     Objects mChanged;
+};
+
+/** A grading and its layers, which a queue watches from now on, as the sources of something built from them. */
+class CGxWatchedGrading {
+public:
+    /// No grading.
+    CGxWatchedGrading() = default;
+    CGxWatchedGrading(CGxChangeQueue& queue, const CGxGradingParamStorage& grading);
+
+    bool bIsAmong(const CGxChangeQueue::Objects& changed) const;
+
+private:
+    std::vector<const CGxRunTimeTypeInfo*> mSources; ///< which may be gone
 };
 
 } // namespace Tinctora

@@ -55,6 +55,8 @@ struct SGxSecondarySteps {
     static constexpr double kGray = 0.456;
 
     explicit SGxSecondarySteps(const CGxScriptParser& parser);
+    /// The parameters with which "SolidFill" paints that opaque grey.
+    static CGxScriptParser GetFill(double gray);
 
     SGxKernelOptions keyOptions;   ///< denoise, HDR
     double fBlurSigma = 0;         ///< in pixels, finite; 0 for no blur

@@ -35,6 +35,7 @@ public:
     /// Its name begins with "__", as those of a group's ends do.
     bool bIsMarker() const { return sTemplateName.bStartsWith("__"); }
     bool bHasTemplate() const { return mTemplate != nullptr; }
+    bool bUsesShader(const CGxString& name) const;
     bool bRendersAt(double pixelSize) const;
 
     void BakeTables(const CGxShaderParamStorage& layer, const SGxLayerEnvironment& environment);
