@@ -47,6 +47,12 @@ void MergeLateProperties(CGxFrameBuffer& frame, const CGxPropertyList& propertie
     if (CGxValue* const size = frame.oProperties.poFind("Internal.RenderSize")) size->SetWeak(true);
 }
 
+/// A document keeps one LUT for all the layers whose paths lead to its file, however they are spelt.
+CGxString sNormalized(CGxString path) {
+    path.NormalizePath();
+    return path;
+}
+
 } // namespace
 
 CGxSimpleCompDataProvider::CGxSimpleCompDataProvider(IGxFrameCache* frameCache) : mFrameCache(frameCache) {}
@@ -115,7 +121,7 @@ bool CGxSimpleCompDataProvider::bSetVideoFrame(const CGxString& name, VideoFrame
 }
 
 void CGxSimpleCompDataProvider::SetLUT(const CGxString& name, CGx3DLUT* lut) {
-    bIsPath(name) ? bAddOnceOrRemove(mLUTsByPath, name, lut) : bAddOnceOrRemove(mLUTsByName, name, lut);
+    bIsPath(name) ? bAddOnceOrRemove(mLUTsByPath, sNormalized(name), lut) : bAddOnceOrRemove(mLUTsByName, name, lut);
 }
 
 void CGxSimpleCompDataProvider::AddLUT(CGx3DLUT& lut) {
@@ -147,7 +153,7 @@ const CGxFrameBuffer* CGxSimpleCompDataProvider::poGetFrameBuffer(const CGxStrin
 }
 
 CGx3DLUT* CGxSimpleCompDataProvider::poGetLUT(const CGxString& name) const {
-    return bIsPath(name) ? mLUTsByPath.poFind(name) : mLUTsByName.poFind(name);
+    return bIsPath(name) ? mLUTsByPath.poFind(sNormalized(name)) : mLUTsByName.poFind(name);
 }
 
 CGxGradingParamStorage* CGxSimpleCompDataProvider::poGetGradingStorage(const CGxString& name) const {

@@ -417,6 +417,16 @@ TEST_F(Rendering, ADocumentThatWasSavedAndLoadedRendersTheSameWithoutItsFiles) {
         }
 }
 
+TEST_F(Rendering, OneEmbeddedLUTServesTwoSpellingsOfItsPath) {
+    const std::string path = Cube("a.cube");
+    const auto document = Document({{kPreset, path}, {kLUT, ToSystemPath(path)}});
+    const Picture before = Render(*document, Greys());
+    const CGxString text = document->GetSaveText();
+    RemoveFiles();
+    EXPECT_EQ(document->GetLUTs().nGetCount(), 1u);
+    EXPECT_LE(Distance(Render(*Read(text), Greys()), before), 1e-4);
+}
+
 TEST_F(Rendering, NothingIsBuiltAgainUntilSomethingChangesAlsoBetweenKeys) {
     const auto document = Document({{kExposure, "1"}, {kVignette, "-1"}, {kPreset, Cube("a.cube")}});
     AddKey(*document, 10);
