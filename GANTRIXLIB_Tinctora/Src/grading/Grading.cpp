@@ -100,7 +100,7 @@ std::unique_ptr<CGrading> CGrading::poCreate(uint32_t version) { return std::mak
 
 const CGrading::SAnalysis& CGrading::Analyse() const {
     if (mAnalysis) return *mAnalysis;
-    SAnalysis& analysis = mAnalysis.emplace();
+    SAnalysis& analysis = mAnalysis.emplace(SAnalysis());
     auto& layers = analysis.anParameterLayer;
     layers.fill(kUnmapped);
 
