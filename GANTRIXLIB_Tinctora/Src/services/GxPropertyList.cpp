@@ -6,6 +6,8 @@
 #include "services/GxValue.h"
 #include "services/GxXMLFile.h"
 
+#include <vector>
+
 namespace {
 
 constexpr char kUnknownTagInList[] =
@@ -72,10 +74,14 @@ void CGxPropertyList::MarkWeak(const CGxString& prefix) {
 }
 
 void CGxPropertyList::Merge(const CGxPropertyList& source, bool override, const CGxString& prefix, bool excludePrefix) {
-    const CGxScopedLock lock(mMutex);
+    if (&source == this) return;
+    // Never both locks at once: a render merges a frame's list into a working picture's, and that one back.
+    std::vector<CGxValue> offers;
     source.ForEach([&](const CGxValue& offered) {
-        if (prefix.bIsEmpty() || HasPrefix(offered, prefix) != excludePrefix) CopyIfOutranking(offered, override);
+        if (prefix.bIsEmpty() || HasPrefix(offered, prefix) != excludePrefix) offers.push_back(offered);
     });
+    const CGxScopedLock lock(mMutex);
+    for (const CGxValue& offered : offers) CopyIfOutranking(offered, override);
 }
 
 void CGxPropertyList::UpdateExisting(const CGxPropertyList& source, bool override) {

@@ -14,26 +14,26 @@ constexpr CGxTypedNotifyDistributor& (*kDistributors[])() = {GxGetLayerDistribut
 } // namespace
 
 CGxChangeQueue::CGxChangeQueue() {
-    for (const auto distributor : kDistributors) distributor().AddListener(this);
+    for (const auto distributor : kDistributors) distributor().AddListener(&mListener);
 }
 
 CGxChangeQueue::~CGxChangeQueue() {
-    for (const auto distributor : kDistributors) distributor().RemoveListener(this);
+    for (const auto distributor : kDistributors) distributor().RemoveListener(&mListener);
 }
 
 void CGxChangeQueue::Watch(const CGxRunTimeTypeInfo* object) {
-    const std::scoped_lock lock(mMutex);
-    mWatched.insert(object);
+    const std::scoped_lock lock(mListener.mutex);
+    mListener.watched.insert(object);
 }
 
 CGxChangeQueue::Objects CGxChangeQueue::TakeChanged() {
-    const std::scoped_lock lock(mMutex);
-    return std::exchange(mChanged, {});
+    const std::scoped_lock lock(mListener.mutex);
+    return std::exchange(mListener.changed, {});
 }
 
-void CGxChangeQueue::OnObjectDestroyed(CGxRunTimeTypeInfo* object) {
-    const std::scoped_lock lock(mMutex);
-    mChanged.insert(mWatched.extract(object));
+void CGxChangeQueue::SListener::OnObjectDestroyed(CGxRunTimeTypeInfo* object) {
+    const std::scoped_lock lock(mutex);
+    changed.insert(watched.extract(object));
 }
 
 CGxWatchedGrading::CGxWatchedGrading(CGxChangeQueue& queue, const CGxGradingParamStorage& grading) {

@@ -509,9 +509,10 @@ TEST(DocumentThreads, EnginesRenderOneDocumentAtDifferentTimes) {
     AddKey(*document, 10);
     AddCorrection(*document, 1, 0.5);
     const Picture chart = Chart();
+    const CGrading twin(*document);
     std::vector<std::jthread> threads;
     for (const double time : {0, 0, 3, 7})
-        threads.emplace_back([&, time, expected = Render(CGrading(*document), chart, time)] {
+        threads.emplace_back([&, time, expected = Render(twin, chart, time)] {
             Engine engine;
             for (int i = 0; i < 5; ++i) EXPECT_EQ(Render(engine, *document, chart, time).rgba, expected.rgba);
             EXPECT_FALSE(document->bIsNeutral(time));

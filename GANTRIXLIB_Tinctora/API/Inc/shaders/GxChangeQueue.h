@@ -28,13 +28,21 @@ public:
     /// Empties the queue. The objects in it are no longer watched, and may be gone.
     Objects TakeChanged();
 
-    void OnObjectChanged(CGxRunTimeTypeInfo* object) final { OnObjectDestroyed(object); }
-    void OnObjectDestroyed(CGxRunTimeTypeInfo* object) final;
+    void OnObjectChanged(CGxRunTimeTypeInfo* object) final { mListener.OnObjectChanged(object); }
+    void OnObjectDestroyed(CGxRunTimeTypeInfo* object) final { mListener.OnObjectDestroyed(object); }
 
 private:
-    std::mutex mMutex;
-    Objects mWatched;
-    Objects mChanged;
+    /// What the distributors call. The queue itself would not do: its class changes while an engine that derives from
+    /// it is made and destroyed, and other threads broadcast meanwhile.
+    struct SListener final : CGxTypedNotify {
+        void OnObjectChanged(CGxRunTimeTypeInfo* object) override { OnObjectDestroyed(object); }
+        void OnObjectDestroyed(CGxRunTimeTypeInfo* object) override;
+
+        std::mutex mutex;
+        Objects watched;
+        Objects changed;
+    };
+    SListener mListener;
 };
 
 /** A grading and its layers, which a queue watches from now on, as the sources of something built from them. */
