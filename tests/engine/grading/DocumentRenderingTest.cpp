@@ -132,8 +132,8 @@ struct Move {
 };
 
 std::vector<Move> Moves(const std::string& preset) {
-    constexpr char kFlat[] = "0@0;0@0.3;0@0.6;0@1", kRaised[] = "0.3@0;0.3@0.3;0.3@0.6;0.3@1";
-    constexpr char kDiagonal[] = "0@0;1@1", kBowed[] = "0@0;0.6@0.5;1@1", kZero[] = "0,0,0", kOne[] = "1,1,1";
+    static constexpr char kFlat[] = "0@0;0@0.3;0@0.6;0@1", kRaised[] = "0.3@0;0.3@0.3;0.3@0.6;0.3@1";
+    static constexpr char kDiagonal[] = "0@0;1@1", kBowed[] = "0@0;0.6@0.5;1@1", kZero[] = "0,0,0", kOne[] = "1,1,1";
     const Figure luma = [](const Picture& p) { return Luma(On(p, Middle)); };
     const Figure grain = [](const Picture& p) { return std::abs(On(p, Grainy, 3)[0] - On(p, Grainy, 4)[0]); };
     const Figure corner = At(Bright * kStripeWidth + 7, 0), side = At(White * kStripeWidth + 1, kChartHeight / 2);
