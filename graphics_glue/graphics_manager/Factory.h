@@ -2,6 +2,8 @@
 
 #include "component_layer/Call.h"
 
+#include <memory>
+
 namespace KUB_T_MT {
 
 /// An argument of a factory: the handle of any wrapper or reference, or a bare one. It takes no reference.
@@ -25,6 +27,13 @@ constexpr U32 PackFlags(Bools... flags) {
     U32 word = 0, bit = 0;
     ((word |= U32(bool(flags)) << bit++), ...);
     return word;
+}
+
+/// The container that was made around `client` owns it from now on. Without a container the client is deleted.
+template <class Class>
+Handle Entrust(std::unique_ptr<Class>& client, Handle container) {
+    if (container) (void)client.release();
+    return container;
 }
 
 } // namespace KUB_T_MT

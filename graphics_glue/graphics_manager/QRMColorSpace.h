@@ -14,6 +14,12 @@ public:
 
     /// Empty for a colour space without a list.
     CQRMColorSpaceList GetCsList() const { return WrapOrEmpty<CQRMColorSpaceList>(CallOwn(I::GetCsList)); }
+
+    /// Empty for a colour space without one.
+    CQRMColorSpaceList GetNChannelCsList() const {
+        return WrapOrEmpty<CQRMColorSpaceList>(CallOwn(I::GetNChannelCsList, kOut));
+    }
+    bool HasNChannelCsList() const { return CallOwn(I::GetNChannelCsList, kOut); }
 };
 
 } // namespace KUB_T_MT

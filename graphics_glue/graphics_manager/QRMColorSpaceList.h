@@ -9,6 +9,9 @@ namespace KUB_T_MT {
 class CQRMColorSpaceList : public TWrapper<QRMColorSpaceListInterface> {
 public:
     using TWrapper::TWrapper;
+
+    /// Counted.
+    CQRMColorSpaceList& operator=(Handle list) { return *this = CQRMColorSpaceList(list); }
 };
 
 } // namespace KUB_T_MT

@@ -5,6 +5,8 @@
 
 namespace KUB_T_MT {
 
+class CQRMFlattenerEventsHandler;
+
 /// How transparency is flattened. Without the interface, all but the empty wrapper throw its KSTException.
 class CQRMFlatSettings : public TWrapper<QRMFlatSettingsInterface> {
     using I = QRMFlatSettingsInterface;
@@ -21,6 +23,26 @@ public:
         Word a = 0, b = 0, c = 0, d = 0, e = 0, f = 0, g = 0;
         return CallOwn(I::GetFlattenerEventsHandler, &a, &b, &c, &d, &e, &f, &g, kOut);
     }
+
+    void GetUseComplexRegions(bool* b1, Word x2, bool* b3) const {
+        Flag first = 0;
+        *b3 = CallOwn(I::GetUseComplexRegions, &first, x2, kOut);
+        *b1 = first;
+    }
+    void GetTextOptions(Word a, Word b, Word c) const { CallOwn(I::GetTextOptions, a, b, c); }
+    U32 GetPlanarMapOptions() const { return CallOwn(I::GetPlanarMapOptions, kOut); }
+    U32 GetMaxImageSize() const { return CallOwn(I::GetMaxImageSize, kOut); }
+    void GetMinimumStrokePath(Word output) const { CallOwn(I::GetMinimumStrokePath, output); }
+
+    void SetUseComplexRegions(bool b1, Word x2, bool b3) { CallOwn(I::SetUseComplexRegions, b1, x2, b3); }
+    void SetFlatteningLevel(Word a, Word b, Word c) { CallOwn(I::SetFlatteningLevel, a, b, c); }
+    void SetTextOptions(Word a, Word b, Word c) { CallOwn(I::SetTextOptions, a, b, c); }
+    void SetPlanarMapOptions(Word a, Word b, Word c) { CallOwn(I::SetPlanarMapOptions, a, b, c); }
+    void SetMaxImageSize(Word a, Word b, Word c) { CallOwn(I::SetMaxImageSize, a, b, c); }
+    void SetAdaptiveThreshold(Word a, Word b, Word c) { CallOwn(I::SetAdaptiveThreshold, a, b, c); }
+    void SetMinimumStrokePath(Word a, Word b, Word c) { CallOwn(I::SetMinimumStrokePath, a, b, c); }
+    /// The caller keeps the handler alive until another, or null, takes its place.
+    void SetFlattenerEventsHandler(CQRMFlattenerEventsHandler* handler);
 };
 
 } // namespace KUB_T_MT

@@ -2,6 +2,7 @@
 
 #include "graphics_manager/Factory.h"
 #include "graphics_manager/QRMColorSpace.h"
+#include "graphics_manager/QRMFlatSettings.h"
 #include "graphics_manager/QRMPort.h"
 #include "tables/QRMFlatteningPortInterface.h"
 #include "tables/QRMGStatePort.h"
@@ -24,6 +25,13 @@ public:
     }
 
     CQRMColorSpace GetCompositeColorSpace() const { return CQRMColorSpace(CallOwn(I::GetCompositeColorSpace)); }
+
+    CQRMFlatSettings GetSettings() const { return CQRMFlatSettings(CallOwn(I::GetSettings, kOut)); }
+    /// Raises what goes wrong, and so always gives true.
+    bool ShowPageB(HandleArgument h1, HandleArgument h2) {
+        CallOwn(I::ShowPageB, h1, h2);
+        return true;
+    }
 };
 
 } // namespace KUB_T_MT

@@ -19,6 +19,19 @@ public:
     CQRMFlatteningPort GetFlatteningPortForCurrentTile() const {
         return CQRMFlatteningPort(CallOwn(I::GetFlatteningPortForCurrentTile, kOut));
     }
+
+    CQRMFlatSettings GetSettings() const { return CQRMFlatSettings(CallOwn(I::GetSettings, kOut)); }
+    U32 GetNumberOfTiles() const { return CallOwn(I::GetNumberOfTiles, kOut); }
+    /// Whether there is one.
+    bool NextTile() { return CallOwn(I::NextTile, kOut); }
+    /// Shows the current tile and every later one. Each tile's port takes the place of the first two arguments.
+    void ShowPageB(HandleArgument, HandleArgument, HandleArgument h3) {
+        for (bool more = true; more;) {
+            CQRMFlatteningPort port = GetFlatteningPortForCurrentTile();
+            port.ShowPageB(port, h3);
+            more = NextTile();
+        }
+    }
 };
 
 } // namespace KUB_T_MT

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "component_layer/Wrapper.h"
+#include "graphics_manager/QRMGraphicGroup.h"
 #include "tables/QRMGraphicBaseInterface.h"
 
 namespace KUB_T_MT {
@@ -13,6 +14,9 @@ public:
     using TWrapper::TWrapper;
 
     CQRMGraphicBase GetClone() const { return CQRMGraphicBase(CallOwn(I::GetClone, kOut)); }
+
+    /// Empty for a root, and for a parent that is no group.
+    CQRMGraphicGroup GetParentGraphic() const { return CQRMGraphicGroup(CallOwn(I::GetParentGraphic, kOut)); }
 };
 
 } // namespace KUB_T_MT

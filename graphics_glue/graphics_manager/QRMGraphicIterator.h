@@ -19,6 +19,13 @@ public:
 
     CQRMGraphicBase CloneCurGraphic() const { return {CallOwn(I::CloneCurGraphic, kOut), kAdopted}; }
     void AppendToCurGraphic(HandleArgument graphic) { CallOwn(I::AppendToCurGraphic, graphic); }
+
+    CQRMGraphicBase PeekCurGraphic() const { return CQRMGraphicBase(CallOwn(I::PeekCurGraphic, kOut)); }
+    CQRMGraphicBase RemoveAndKeepCurGraphic() { return {CallOwn(I::RemoveAndKeepCurGraphic, kOut), kAdopted}; }
+    void PrependToCurGraphic(HandleArgument graphic) { CallOwn(I::PrependToCurGraphic, graphic); }
+    void ReplaceCurGraphic(HandleArgument graphic) { CallOwn(I::ReplaceCurGraphic, graphic); }
+    bool GetIsInBatch() const { return CallOwn(I::GetIsInBatch, kOut); }
+    void SetMatrix(const Matrix* matrix) { CallOwn(I::SetMatrix, matrix); }
 };
 
 } // namespace KUB_T_MT

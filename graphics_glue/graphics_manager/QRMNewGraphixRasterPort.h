@@ -12,6 +12,7 @@ class CQRMNewGraphixRasterPort {
 
 public:
     static Handle NewPort(HandleArgument rasterPort) { return Create(I::NewPort, rasterPort); }
+    static Handle NewWndPort(Word window) { return Create(I::NewWndPort, window); }
 };
 
 } // namespace KUB_T_MT

@@ -3,7 +3,11 @@
 #include "graphics_manager/KUBContainerBase.h"
 #include "tables/QRMPrintPSResInfo.h"
 
+#include <memory>
+
 namespace KUB_T_MT {
+
+class CQRMPrintPSResInfoClientData;
 
 /// Is told which resources a PostScript job needs and supplies. No error is raised: the caller gets it, with its
 /// reference.
@@ -12,6 +16,9 @@ class CQRMPrintPSResInfoClient : public TKUBContainerBase<QRMPrintPSResInfo> {
 
 public:
     using TKUBContainerBase::TKUBContainerBase;
+    /// A new container, which owns `data`. Without its factory the data are deleted, and "couldn't get signature" is
+    /// raised.
+    explicit CQRMPrintPSResInfoClient(std::unique_ptr<CQRMPrintPSResInfoClientData> data);
 
     virtual Error FontNeeded(Word a, Word b, Word c) { return InvokeOwn(I::FontNeeded, a, b, c); }
     virtual Error FontSupplied(Word a, Word b, Word c) { return InvokeOwn(I::FontSupplied, a, b, c); }

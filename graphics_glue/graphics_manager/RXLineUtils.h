@@ -1,6 +1,8 @@
 #pragma once
 
 #include "graphics_manager/Factory.h"
+#include "graphics_manager/QRMImage.h"
+#include "graphics_manager/RXLineMgr.h"
 #include "graphics_manager/RXLineSegment.h"
 #include "tables/RXLineUtilsInterface.h"
 
@@ -74,6 +76,16 @@ public:
     static CRXLineSegment CreateTagUntagSegment(HandleArgument h1, bool b2, bool b3, bool b4, bool b5, bool b6,
                                                 const RXWordPair& record) {
         return NewSegment(I::CreateTagUntagSegment, h1, b2, b3, b4, b5, b6, record.second);
+    }
+
+    /// The port's manager, or else a new one. Empty when that cannot be made.
+    static CRXLineMgr GetPipelineMgr(HandleArgument port) {
+        const Handle manager = Call(I::GetPipelineMgr, port);
+        return CRXLineMgr(manager ? manager : CallIfAvailable(RXLineMgrInterface::NewMgr));
+    }
+    /// Empty when the manager gives no image.
+    static CQRMImage ResampleImage(HandleArgument image, U32 k2, U32 k3, U32 k4, bool b5, U32 k6) {
+        return {Create(I::ResampleImage, image, k2, k3, k4, b5, k6), kCounted};
     }
 };
 

@@ -73,6 +73,16 @@ using ReadProc = Error (*)(Client, Bytes buffer, Size size, Size* count);
 using DuplicateProc = Error (*)(Client, Client* duplicate);
 using MarkProc = Error (*)(Client, U64* position);
 
+// Callbacks of the graphics manager
+
+using GetNumberProc = Error (*)(Client, U32* number);
+using GetHandleProc = Error (*)(Client, Handle* object);
+using PlayProc = Error (*)(Client, Handle port);
+using GetFontStreamProc = Error (*)(Client, Handle font, Handle* stream);
+using InjectContentProc = Error (*)(Client, Handle stream, Handle);
+using ProcessColorsProc = Error (*)(Client, Byte* cyan, Byte* magenta, Byte* yellow, Byte* black);
+using ProduceImageProc = Error (*)(Client, Handle* image, U32, Word, Word, Word, Handle* iterator, Word, U32*);
+
 // Finding entry points
 
 using EntryPoint = void (*)();
