@@ -58,7 +58,8 @@ public:
 
     /// In place; one of the host's results. After a failure the frame is as it was.
     int32_t nRenderCPU(CGxFrameBuffer& frame);
-    int32_t nRenderGPU(zelcore::classref::InterfaceRef<QB::IVideoFrame> frame,
+    /// On the frame's own device. After a success `frame` refers to a new frame, and the old one is as it was.
+    int32_t nRenderGPU(zelcore::classref::InterfaceRef<QB::IVideoFrame>& frame,
                        const std::shared_ptr<ZV::Device>& device);
 
     /// Bits of EActive: the curves that are switched on and not flat, and what `parameters` (may be null) ask for.
