@@ -47,7 +47,7 @@ TEST_F(FontEngineWrappers, AFoundFontAndItsNameAreAdopted) {
         EXPECT_THROW(set.FindFontSimple(1, name, 2, 3, 4, 5), CKUBError);
         EXPECT_FALSE(name);
     }
-    EXPECT_EQ(TakeCensus().references, before.references);
+    EXPECT_EQ(TakeCensus().atomReferences, before.atomReferences);
 }
 
 TEST_F(FontEngineWrappers, ALentFontIsRetainedOrElseNull) {
@@ -151,7 +151,9 @@ TEST_F(FontEngineWrappers, GlyphDescriptionsAreLent) {
     });
     StringAtomRef name;
     CQRMDisplayList description;
+    const Census before = TakeCensus();
     font.Type3FontInfoGetNthGlyphInfo(1, name, 2, 3, description, 4);
+    EXPECT_EQ(TakeCensus().atomReferences, before.atomReferences + 1);
     EXPECT_TRUE(Called(V1::Type3FontInfoGetNthGlyphInfo, font, 1, kAny, 2, 3, kAny, 4));
     EXPECT_STREQ(name.GetCString(), "A");
     EXPECT_EQ(ReferenceCount(lent.GetHandle()), 2);
