@@ -160,7 +160,7 @@ private:
 };
 
 bool bHoldsPixels(const CGxComplexFrameBuffer* poFrame) {
-    return poFrame && poFrame->pvGetData() && poFrame->GetFormat().nGetBitsPerComponent() != 0;
+    return poFrame && poFrame->pvGetData() && poFrame->nGetWidth() > 0 && poFrame->GetFormat().bIsKnown();
 }
 
 } // namespace

@@ -166,6 +166,33 @@ TEST_F(KernelRunner, ARefusedRunWritesNothing) {
     EXPECT_FALSE(bRun(poDestination, nullptr, {"Gain"}));
     EXPECT_FALSE(bRun(poDestination, Noise(9, 9, {0x200, k8Bit, kOrderRGB}), {"Gain"})) << "no converter takes it";
     EXPECT_EQ(Read(*poDestination), before);
+    EXPECT_FALSE(bRun(Noise(9, 9, {0x200, k8Bit, kOrderRGB}), poSource, {"Gain"})) << "nothing can be written to it";
+    const Frame poNoColumns = Noise(0, 9, {kRGBA, kFloat, kOrderRGB, false, true, 16});
+    EXPECT_FALSE(bRun(poNoColumns, poNoColumns, {"Convolve"}));
+}
+
+TEST_F(KernelRunner, AKernelOnOneChannelReadsAnyFormatAndAnyPassBefore) {
+    const Names sharp = {"SQDeBayerRGGB"};
+    for (uint32_t nWidth = 1; nWidth <= 40; ++nWidth) {
+        SCOPED_TRACE(nWidth);
+        const uint32_t kPrecisions[] = {k8Bit, k10Bit, k16Bit, kHalf, kFloat};
+        const Frame poGrey = Noise(nWidth, 6, {kIntensity, kPrecisions[nWidth % 5], kOrderRGB, nWidth % 2 == 0});
+        const Frame poWide = Noise(nWidth, 6), poDirectly = Noise(nWidth, 6);
+        ASSERT_TRUE(bRun(poWide, poGrey, {"SourceCopy"}) && bRun(poWide, poWide, sharp));
+        // A run on one channel is not mixed.
+        ASSERT_TRUE(bRun(poDirectly, poGrey, sharp, false, 0.5f));
+        ASSERT_TRUE(Near(Read(*poDirectly), Read(*poWide)));
+    }
+}
+
+TEST_F(KernelRunner, AMosaicIsDevelopedUnlessTheKernelIsMadeForIt) {
+    const Frame poRaw = Noise(19, 9, {kIntensity, kFloat, kOrderRGB}), poResult = Noise(19, 9);
+    poRaw->oColorInfo = {.bBayer = true, .nBayerPattern = GxBayerPattern::kRGGB};
+    ASSERT_TRUE(bRun(poResult, poRaw, {"Convolve"}));
+    EXPECT_TRUE(Near(Read(*poResult), Blurred(Read(*poRaw->poDeBayer(nullptr, nullptr)), 19)));
+    Set("gain4", 1);
+    ASSERT_TRUE(bRun(poResult, poRaw, {"RAWGain"}));
+    EXPECT_EQ(Read(*poResult), Read(*poRaw));
 }
 
 TEST_F(KernelRunner, TheCallerKeepsItsRounding) {
@@ -209,7 +236,8 @@ TEST_F(KernelRunner, FastFrameBuffersOfAnyLayoutAreRun) {
         return Read(*poCopy->poCreateComplexFrameBuffer());
     };
     for (const Format& format : formats) {
-        CGxFastFrameBuffer source(*Noise(21, 9, {kRGBA, kFloat, kOrderRGB, false, !format.bBottomUp})), destination;
+        CGxFastFrameBuffer source, destination;
+        ASSERT_TRUE(source.bCopyFromFrameBuffer(*Noise(21, 9, {kRGBA, kFloat, kOrderRGB, false, !format.bBottomUp})));
         ASSERT_TRUE(source.bConvertFormat(format.nPrecision, format.nColorModel, format.nChannelOrder, format.bPlanar));
         ASSERT_TRUE(!format.bMirrored || source.bMirror(source.kMirrorNone, source.kMirrorFlag));
         const Floats before = read(source), expected = Blurred(before, 21);
