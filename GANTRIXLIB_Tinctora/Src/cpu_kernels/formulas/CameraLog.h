@@ -2,6 +2,8 @@
 
 // From an Alexa's linear sensor values to LogC. `SGxAlexaLogCParams` computes the parameters.
 
+#include "cpu_kernels/formulas/Common.h"
+
 enum {
     kLogCCutPoint,
     kLogCBlackSignal,
@@ -34,11 +36,11 @@ GX_INLINE Pixel LogCRollOff(Site s, Pixel code) {
 }
 
 GX_INLINE Pixel LogCOfSignal(Site s, Pixel signal) {
-    const float sensorBlack = 0.0039063096f, log10Of2 = 0.30102999566f;
+    const float sensorBlack = 0.0039063096f;
     // The two blacks nearly cancel, so they meet first.
     const Pixel exposure = Mad(signal + (Splat(sensorBlack) - Parameter(s, kLogCBlackSignal)),
                                Parameter(s, kLogCGraySignalRcp), Parameter(s, kLogCBlackOffset));
-    const Pixel logarithm = Cmp(Parameter(s, kLogCCutPoint) - exposure, Lg2(exposure) * Splat(log10Of2),
+    const Pixel logarithm = Cmp(Parameter(s, kLogCCutPoint) - exposure, Log10(exposure),
                                 Mad(exposure, Parameter(s, kLogCLinSlope), Parameter(s, kLogCLinOffset)));
     const Pixel code = Mad(logarithm, Parameter(s, kLogCEncodingGain), Parameter(s, kLogCEncodingOffset));
     return LogCRollOff(s, Max(code, Splat(0.0f)));
@@ -48,7 +50,7 @@ GX_INLINE Pixel AlexaLogCRGBA(Site s) { return LogCOfSignal(s, Input(s, 0, 0)); 
 
 GX_INLINE Pixel AlexaLogCRGB(Site s) {
     const Pixel c = Input(s, 0, 0);
-    const Pixel wide = MakePixel(Dp3C(c, Parameter(s, kLogCMatrixR0)), Dp3C(c, Parameter(s, kLogCMatrixR1)),
-                                 Dp3C(c, Parameter(s, kLogCMatrixR2)), c.w);
+    const Pixel wide =
+        Transform(c, Parameter(s, kLogCMatrixR0), Parameter(s, kLogCMatrixR1), Parameter(s, kLogCMatrixR2));
     return WithAlpha(LogCOfSignal(s, wide * Parameter(s, kLogCInvPrescale)), c.w);
 }
