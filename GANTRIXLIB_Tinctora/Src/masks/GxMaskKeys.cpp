@@ -27,7 +27,7 @@ bool bMergeKeys(CContour::SPointSet& target, const CContour::SPointSet& source) 
     return true;
 }
 
-/// The lower limit wins where the two cross.
+/// Not std::clamp: between neighbours that are close, the limits cross.
 double fKeepBetween(double time, double lower, double upper) { return time <= lower ? lower : std::min(time, upper); }
 
 bool bHaveSameTimes(const CGxAnimation& a, const CGxAnimation& b) {

@@ -111,6 +111,8 @@ void CPointPair::Truncate(double time, void (CGxAnimation::*removeKeys)(double))
         const double value = curve.fEvaluate(time);
         (curve.*removeKeys)(time);
         if (curve.nGetKeyCount() == 0) curve.nSetKey(value, time);
+        // Tangents are not stored. One that still pointed at a key that went would change the motion at the next load.
+        for (const uint32_t end : {0u, curve.nGetKeyCount() - 1}) curve.SetKeyValue(end, curve.GetKeys()[end].fValue);
     }
 }
 

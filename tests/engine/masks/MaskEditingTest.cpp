@@ -84,6 +84,24 @@ TEST(MaskDocuments, AnimatedMaskComesBackWithItsOutlineAtEveryTime) {
     EXPECT_TRUE(AreNear(Controls(First(*Read(present.c_str()))), Controls(contour)));
 }
 
+TEST(MaskDocuments, MotionThatANewShapeCutsInTwoComesBackAsItWasShown) {
+    Mask mask(Mask::kCircle);
+    mask.UpdateShape(640, 360);
+    for (const double time : {2, 4, 8, 10}) {
+        mask.SetTime(time);
+        First(mask).Translate({time * time, 0}, false, true);
+    }
+    mask.SetTime(6);
+    First(mask).SetShape(Mask::kFree, {});
+
+    const MaskRef again = Read(TextOf(mask).c_str());
+    for (const double time : {3, 9}) {
+        mask.SetTime(time);
+        again->SetTime(time);
+        EXPECT_TRUE(AreNear(Controls(First(*again)), Controls(First(mask)))) << time;
+    }
+}
+
 TEST(MaskDocuments, ReaderKeepsWhatIsSound) {
     for (const char* nothing : {"", "<name>a</name>", "<contour></contour>"}) EXPECT_FALSE(Read(nothing)) << nothing;
     EXPECT_EQ(TextOf(*Read("<Feather>12.5</Feather><midpoint>x</midpoint>")),
