@@ -3,6 +3,7 @@
 #include "grading/GxShaderParamStorage.h"
 
 #include "grading/GxGradingRules.h"
+#include "grading/GxTextScanner.h"
 #include "services/GxStorageXMLFile.h"
 
 #include <algorithm>
@@ -10,6 +11,31 @@
 namespace Tinctora {
 
 namespace {
+
+/// Drops every stretch from `start` up to and with the next `end`.
+void DropBetween(CGxString& text, std::string_view start, std::string_view end) {
+    CGxString kept;
+    std::string_view rest = text.View();
+    for (size_t first, last; (last = rest.find(end, first = rest.find(start))) != rest.npos;) {
+        kept += rest.substr(0, first);
+        rest.remove_prefix(last + end.size());
+    }
+    kept += rest;
+    text = kept;
+}
+
+/// Other programs write what our own reader cannot follow: free text, and elements without an end tag.
+void DropRemarks(CGxString& text) {
+    DropBetween(text, "<!--", "-->");
+    DropBetween(text, "<Description>", "</Description>");
+    CGxString kept;
+    for (std::string_view rest = text.View(); !rest.empty();) {
+        const std::string_view tagAndText = rest.substr(0, rest.find('<', 1));
+        if (!GxTrimmed(tagAndText).ends_with("/>")) kept += tagAndText;
+        rest.remove_prefix(tagAndText.size());
+    }
+    text = kept;
+}
 
 /// False when there is none.
 bool bCutToFirstCorrection(CGxString& text) {
@@ -60,7 +86,9 @@ std::unique_ptr<CGxShaderParamStorage> CGxShaderParamStorage::poImportCDL(const 
     CGxString text = pathOrText;
     const bool isPath =
         text.bEndsWith(".cc", /*bCaseSensitive=*/false) || text.bEndsWith(".cdl", /*bCaseSensitive=*/false);
-    if ((isPath && !text.bReadFile(pathOrText, /*bBinary=*/false)) || !bCutToFirstCorrection(text)) return nullptr;
+    if (isPath && !text.bReadFile(pathOrText, /*bBinary=*/false)) return nullptr;
+    DropRemarks(text);
+    if (!bCutToFirstCorrection(text)) return nullptr;
     text = "<?xml version=\"1.0\" ?>\n" + text;
     CGxStorageXMLFile correction(&text, "ColorCorrection", /*writeEmptyValues=*/false);
     if (!correction.bLoad()) return nullptr;

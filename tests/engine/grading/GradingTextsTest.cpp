@@ -219,9 +219,10 @@ TEST(ColorDecision, GivesTheNumbersOfItsFirstCorrection) {
     const CGxString list = R"(<?xml version="1.0" encoding="UTF-8"?>
 <ColorDecisionList xmlns="urn:ASC:CDL:v1.01"><ColorDecision>
   <ColorCorrection id="A001 C002">
-    <!-- by hand -->
+    <!-- by hand: log -> video -->
+    <InputDescription/>
     <SOPNode>
-      <Description>Day 1</Description>
+      <Description>"Day 1", warmer</Description>
       <Slope>1.2345678 0.9	1.1</Slope>
       <Offset>
         -0.01 2e-2
