@@ -120,13 +120,11 @@ private:
         return size >= 2 && size <= CGx3DLUT::kMax3DSize;
     }
 
-    /// Unless `strict`, a line that is no list of codes is passed over.
+    /// Unless `strict`, a line that is no list of codes is passed over: a comment may be a year or a date.
     bool bParseGridLine(std::string_view line, bool strict) {
         const std::optional<Codes> codes = CodesIn(line);
-        if (!codes) return !strict;
-        if (codes->size() < kFewestGridPoints || codes->size() > CGx3DLUT::kMax3DSize ||
-            codes->back() > kMostInputCodes)
-            return false;
+        if (!codes || codes->size() < kFewestGridPoints) return !strict;
+        if (codes->size() > CGx3DLUT::kMax3DSize || codes->back() > kMostInputCodes) return false;
         const uint32_t codeCount = std::bit_ceil(codes->back());
         mSize = uint32_t(codes->size());
         return bIsEven(*codes, codeCount) || bMakeShaper(mShaper, *codes, codeCount);

@@ -150,10 +150,10 @@ TEST(LUTFiles, LoadAlikeHoweverTheyAreSpelled) {
         CGx3DLUT expected, lut;
         ASSERT_TRUE(Load(expected, plain));
         for (const std::string& text :
-             {"# LUT_1D_SIZE 7\n#\n" + Replaced(plain, "\n", "\n  # 1 2 3\n"), Replaced(plain, "\n", " \r\n\r\n\t"),
-              Replaced(plain, "\n", "\r"), Replaced(plain, " ", "\t "), "\xEF\xBB\xBF" + plain,
-              plain.substr(0, plain.size() - 1), Replaced(plain, "0.5 0 0.001", "+.5 1e-50 1E-3 # a remark"),
-              plain + "DOMAIN_MAX 2 2 2\n"}) {
+             {"# LUT_1D_SIZE 7\n#\n# 01 05 2024\n" + Replaced(plain, "\n", "\n  # 1 2 3\n"),
+              Replaced(plain, "\n", " \r\n\r\n\t"), Replaced(plain, "\n", "\r"), Replaced(plain, " ", "\t "),
+              "\xEF\xBB\xBF" + plain, plain.substr(0, plain.size() - 1),
+              Replaced(plain, "0.5 0 0.001", "+.5 1e-50 1E-3 # a remark"), plain + "DOMAIN_MAX 2 2 2\n"}) {
             EXPECT_TRUE(Load(lut, text)) << text;
             EXPECT_EQ(lut.sGetHashText(), expected.sGetHashText()) << text;
         }
