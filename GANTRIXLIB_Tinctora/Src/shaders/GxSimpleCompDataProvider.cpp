@@ -143,7 +143,7 @@ CGxString CGxSimpleCompDataProvider::sGetOperatorList(bool withSuffix, uint8_t e
 
 bool CGxSimpleCompDataProvider::bHasMarkedFrameBuffer() const {
     return std::any_of(mFrames.begin(), mFrames.end(),
-                       [](const auto& entry) { return entry.poElement->oColorInfo.bHasMatrix; });
+                       [](const auto& entry) { return entry.poElement->oColorInfo.bCameraLog; });
 }
 
 const CGxFrameBuffer* CGxSimpleCompDataProvider::poGetFrameBuffer(const CGxString& name) const {

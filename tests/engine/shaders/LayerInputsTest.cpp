@@ -29,6 +29,16 @@ TEST(CompDataProvider, HoldsAGradingUnderTheFirstNameThatAsks) {
     EXPECT_EQ(second->nGetRefCount(), 1u);
 }
 
+TEST(CompDataProvider, TellsOfAFrameThatLacksItsLogCurve) {
+    CGxComplexFrameBuffer video, raw;
+    video.oColorInfo.bHasMatrix = raw.oColorInfo.bCameraLog = true;
+    CGxSimpleCompDataProvider provider;
+    provider.bSetFrameBuffer("video", &video);
+    EXPECT_FALSE(provider.bHasMarkedFrameBuffer());
+    provider.bSetFrameBuffer("raw", &raw);
+    EXPECT_TRUE(provider.bHasMarkedFrameBuffer());
+}
+
 /// Has "ready" at once, and any other frame when it is asked for the second time.
 struct SlowCache final : IGxFrameCache {
     const CGxFrameCacheEntry* poDeliver(const CGxString&, uint32_t) override { return ++asked < 2 ? nullptr : &entry; }

@@ -37,7 +37,7 @@ public:
     /// What to render when the caller names nothing. Eye 0 is the left or the only one, 1 the right.
     virtual CGxString sGetOperatorList(bool withSuffix, uint8_t eye) const = 0;
     virtual bool bQuery() const = 0;
-    /// Whether one of the frames carries a colour matrix.
+    /// Whether one of the frames is marked as still lacking its camera's log curve.
     virtual bool bHasMarkedFrameBuffer() const = 0;
 
     virtual const CGxFrameBuffer* poGetFrameBuffer(const CGxString& name) const = 0;
