@@ -35,11 +35,6 @@ std::array<SAxisMapping, 2> GetMappings(const CGxShadingMask& mask, const GxPoin
 
 using CMaskBuffer = CGxCPUCompositingEngine::CMaskBuffer;
 
-bool CMaskBuffer::bIsEmpty(const CGxShadingMask& mask) {
-    const std::scoped_lock lock(GxGetMaskRasterMutex());
-    return mask.bIsEmpty();
-}
-
 void CMaskBuffer::Doubt() {
     if (mConditions && mConditions->nKind != CGxShadingMask::kVignette) mConditions.reset();
 }

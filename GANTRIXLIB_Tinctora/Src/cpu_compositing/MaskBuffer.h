@@ -11,9 +11,6 @@ class CGxCPUCompositingEngine::CMaskBuffer {
 public:
     explicit CMaskBuffer(CGxCPUCompositingEngine& engine) : mEngine(engine) {}
 
-    /// Such a mask limits nothing. Another engine may be rasterising it meanwhile.
-    static bool bIsEmpty(const CGxShadingMask& mask);
-
     /// For a picture that lies in `area` of the render. Null when memory runs out or the render is cancelled.
     const float* pfGetWeights(CGxShadingMask& mask, const CGxRect& area);
 

@@ -114,10 +114,14 @@ bool COperator::bRunLayer(CLayer& layer, const CGxComplexFrameBuffer& input, CGx
     const CGxShaderParamStorage* const storage = mGrading->poGetLayer(layer.nGetIndex());
     if (!storage) return false;
 
-    const float* weights = nullptr;
-    CGxShadingMask* const mask = layer.nMaskMode != 0 ? storage->poFindShadingMask() : nullptr;
-    if (mask && !CMaskBuffer::bIsEmpty(*mask) && !(weights = pfGetMaskBuffer(*mask, Center(input)))) return false;
-    return layer.bEvaluate(*storage, output, input, weights);
+    if (layer.nMaskMode == 0) return layer.bEvaluate(*storage, output, input, nullptr);
+    if (CGxShadingMask* const mask = storage->poFindShadingMask()) {
+        const float* const weights = pfGetMaskBuffer(*mask, Center(input));
+        return weights && layer.bEvaluate(*storage, output, input, weights);
+    }
+    // As with an empty mask. Giving the layer one would write to a grading that other engines may be reading.
+    const std::vector<float> nowhere(size_t{input.nGetWidth()} * input.nGetHeight());
+    return layer.bEvaluate(*storage, output, input, nowhere.data());
 }
 
 const float* COperator::pfGetMaskBuffer(CGxShadingMask& mask, const CGxRect& area) {

@@ -388,10 +388,23 @@ TEST(EngineCaches, ContoursKeepTheirPlaceAtAnotherRenderSize) {
     EXPECT_TRUE(Shows(
         *half, [&](int x, int y) { return At(*full, 2 * x, 2 * y); }, 1e-3f));
 
-    // Only the grading is announced, and an empty mask limits nothing.
+    // Only the grading is announced, and its mask is empty now.
     square->Reset();
     Announce(scene.grading);
-    EXPECT_TRUE(Shows(*render(40, 24), Flat({0, 0, 0, 1})));
+    EXPECT_TRUE(Shows(*render(40, 24), Flat({1, 1, 1, 1})));
+}
+
+TEST(Gradings, AnEmptyOrAbsentMaskHasNoInside) {
+    for (const bool hasMask : {false, true})
+        for (const auto& [maskMode, gain] : {std::pair(1u, 1.f), {2u, 2.f}}) {
+            Scene scene;
+            scene.SetFrame(Paint(Flat({0.25f, 0.25f, 0.25f, 1})));
+            CGxShaderParamStorage& layer = AddGain(*scene.grading, 2);
+            layer.SetVectorMaskMode(maskMode);
+            if (hasMask) layer.poGetShadingMask();
+            ASSERT_TRUE(scene.Render());
+            EXPECT_TRUE(Shows(*scene.output, Flat({gain / 4, gain / 4, gain / 4, 1}))) << hasMask << ", " << maskMode;
+        }
 }
 
 TEST(Probes, ReadThePictureBehindTheirLayer) {

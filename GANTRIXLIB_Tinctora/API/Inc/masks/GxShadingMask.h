@@ -99,7 +99,7 @@ public:
     const CGxString& sGetStoredName() const { return mData->sName; }
     void SetStoredName(const CGxString& name);
     uint32_t nGetKind() const { return mKind; }
-    /// Whether it is free and has no point. An empty mask limits nothing.
+    /// Whether it is free and has no point. Such a mask covers no pixel.
     bool bIsEmpty() const;
     /// 0 until it is known.
     CGx2Vector GetReferenceSize() const { return mReferenceSize; }
