@@ -77,10 +77,14 @@ TEST(TextMemory, ACanvasOfNarrowPixelsIsNotOverrun) {
 }
 
 TEST(TextMemory, ParsingNeverCopiesTheRestOfItsInput) {
+    // It is a true condition that has to take its other branch out of the text.
+    struct Agreeing : CGxTextRenderer {
+        bool bEvaluateCondition(CTag&) override { return true; }
+    };
     const auto bytesFor = [](int conditions) {
         std::string text;
         while (conditions-- > 0) text += "<IF c>some words<ELSE><u>other</u> words</IF>";
-        return BytesAllocatedBy([&] { CGxTextRenderer().Parse(text.c_str()); });
+        return BytesAllocatedBy([&] { Agreeing().Parse(text.c_str()); });
     };
     // Copies would make it 64 times as much.
     EXPECT_LT(bytesFor(4000), 12 * bytesFor(500));
