@@ -11,7 +11,9 @@ GX_PROGRAM(COMPOP_FADE, TwoImages, Fade)
 // How a mask, or the input's alpha, weighs.
 enum { kIgnored, kNormal, kInverted };
 
-GX_INLINE Lanes WeightOf(int mode, Lanes value) { return mode == kIgnored ? 1.0f : mode == kNormal ? value : 1.0f - value; }
+GX_INLINE Lanes WeightOf(int mode, Lanes value) {
+    return mode == kIgnored ? 1.0f : mode == kNormal ? value : 1.0f - value;
+}
 
 /// The processed alpha stays.
 GX_INLINE Pixel Blended(Pixel input, Pixel processed, Lanes weight, int alphaMode) {

@@ -1,7 +1,7 @@
 #pragma once
 
 /** What a formula may ask about its place on the CPU, and the loop that makes a row function of it.
- *  `formulas/Prelude.cl` defines the same names for OpenCL; `docs/adding-a-kernel.md` shows their use. */
+ *  `resources/gpu_programs/Site.h` defines the same names for OpenCL; `docs/adding-a-kernel.md` shows their use. */
 
 #include "cpu_kernels/Kernel.h"
 #include "cpu_ops/Texels.h"

@@ -39,7 +39,8 @@ constexpr SGxKernelCase kCases[] = {
     {"VmColor.BasicCorrection3", kPanel,            BASIC3 GAMMAS,  {BASIC3 LIMITS, "BasicCorrection3"}},
     {"VmColor.Wheels",           kPanel,            WHEELS,         {WHEELS LIMITS, "Wheels"}},
     {"VmColor.SecondaryLayer",   kPanel,            SECONDARY,      {SECONDARY LIMITS, "SecondaryLayer", true}},
-    {"VmColor.ToneCurves",       kToneCurves,       "prePostScale", {"zeroInLinearSpace oneInLinearSpace", "Tone Curves"}},
+    {"VmColor.ToneCurves",       kToneCurves,       "prePostScale", {"zeroInLinearSpace oneInLinearSpace",
+                                                                     "Tone Curves"}},
     {"VmColor.LookAdjustments",  kPanel,            LOOK GAMMAS,    {LOOK, "LookAdjustments"}},
 
     {"GANTRIX.Primary",          kTableAndFlags,    "luminance saturationLMH " RANGES " gammaLow gammaMid gammaHigh "
@@ -70,8 +71,8 @@ constexpr SGxKernelCase kCases[] = {
     {"Convolve",                 kFlags,            SQUARE GAMMAS,     {SQUARE, "Convolve"}},
     {"ConvolveH",                kFlags,            SHORT_LINE GAMMAS, {SHORT_LINE, "ConvolveH"}},
     {"ConvolveV",                kFlags,            SHORT_LINE GAMMAS, {SHORT_LINE, "ConvolveV"}},
-    {"GaussianBlur(Range)",      kOriginal,         SHORT_LINE " middleHLS toleranceHLS oneOverToleranceHLS center side "
-                                                    "corner invSumRange"},
+    {"GaussianBlur(Range)",      kOriginal,         SHORT_LINE " middleHLS toleranceHLS oneOverToleranceHLS center "
+                                                    "side corner invSumRange"},
 
     {"fxMedianFilter(3x3)H",     kNothingMore},
     {"fxMedianFilter(3x3)V",     kNothingMore},

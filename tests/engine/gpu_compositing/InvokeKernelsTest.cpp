@@ -157,6 +157,28 @@ TEST(InvokeKernels, EachFrameIsReadInItsOwnFormat) {
     EXPECT_EQ(ReadDeviceFrame(destination), std::vector<float>({1, 9, 42, 0.5f, 67, 160, 328.5f, 0.25f}));
 }
 
+TEST(InvokeKernels, AwareFormsNeedTheColoursOfTheFrame) {
+    std::string text;
+    zelcore::debug::SetTraceSink([&](const char*, int, std::string_view line) { text += line; });
+    zelcore::debug::SetTraceLevel("GANTRIX", 8);
+    Call call(true);
+    EXPECT_TRUE(call.Run({"VmColor.ToneCurves", "Gain", "Linearize"}));
+    EXPECT_EQ(std::exchange(text, {}), "Tone Curves kernel invoked\r\nDelinearize kernel invoked\r\n");
+
+    call.engine.SetColorSpaceAware(false);
+    const CGxZVCompositingEngine::CFrameScope withoutColors(call.engine, call.source);
+    call.engine.SetColorSpaceAware(true);
+    for (const CGxString name : {"VmColor.Wheels", "ConvolveV", "Linearize", "VmColor.BasicCorrection2"})
+        text += call.engine.bInvokeKernels(&call.destination, &call.source, &name, 1, nullptr, 1, {}, 0, 0, 0,
+                                           call.table, nullptr)
+                    ? "ran"
+                    : "";
+    zelcore::debug::SetTraceLevel("GANTRIX", 0);
+    zelcore::debug::SetTraceSink({});
+    const std::string invalid = "Invalid color converter parameters\r\n";
+    EXPECT_EQ(text, invalid + "ConvolveV kernel invoked\r\n" + invalid + invalid + "ran");
+}
+
 TEST(InvokeKernels, AnyFailureOfTheDeviceEndsTheCallAndLeavesNothingBehind) {
     std::string text;
     zelcore::logging::SetLogSink([&](const auto& record) { text += "logged: " + record.message + "\n"; });
