@@ -441,11 +441,24 @@ TEST_F(SonyRaw, AClipCutShortPlaysItsWholeFrames) {
     std::vector<Frame> frames;
     for (uint32_t seed = 1; seed <= 40; ++seed) frames.push_back(Shoot(camera, seed));
     Clip clip(mImporter, camera, frames, frames[0].size());
-    ASSERT_GE(clip.hosted.information->videoDuration, 39);
+    ASSERT_EQ(clip.hosted.information->videoDuration, 39);
+    EXPECT_EQ(clip.hosted.information->audioDuration, 39 * 1920);
     EXPECT_TRUE(IsDeveloped(clip.Play(38, clip.Format("bgra"), 2).get(), "bgra", frames[38], camera, 2));
     // The frame that is cut is not shown; at most the last whole one stands for it.
     const auto last = clip.Get(39, clip.Format("bgra"), 2);
     EXPECT_TRUE(!last || IsDeveloped(last.get(), "bgra", frames[38], camera, 2));
+}
+
+TEST_F(SonyRaw, FramesAreFoundInLaterPartitionsAndWithoutAConstantIndex) {
+    using mxf_testing::IndexPlace;
+    for (const SonyRawClip& camera : {SonyRawClip{.framesPerPartition = 2}, SonyRawClip{.index = IndexPlace::following},
+                                      SonyRawClip{.index = IndexPlace::none}}) {
+        std::vector<Frame> frames;
+        for (uint32_t seed = 1; seed <= 5; ++seed) frames.push_back(Shoot(camera, seed));
+        Clip clip(mImporter, camera, frames);
+        EXPECT_TRUE(IsDeveloped(clip.Play(4, clip.Format("bgra"), 2).get(), "bgra", frames[4], camera, 2));
+        EXPECT_TRUE(IsDeveloped(clip.Get(3, clip.Format("bgra"), 2).get(), "bgra", frames[3], camera, 2));
+    }
 }
 
 TEST_F(SonyRaw, RecordsAboutTheClipAreNotTakenForPictures) {

@@ -13,6 +13,8 @@ struct SonyRawClip {
     uint16_t gainValue = 800, gainBase = 800;
     uint16_t kelvin = 5600;
     bool hasColorMetadata = true;
+    mxf_testing::IndexPlace index = mxf_testing::IndexPlace::header;
+    uint32_t framesPerPartition = 0; ///< 0: all in one
     static constexpr uint32_t kCameraType = 7;
     /// It names no curve, which means S-Log3 with the cine gamut.
     static constexpr uint32_t kCameraGammaMode = 3;
@@ -31,7 +33,8 @@ struct SonyRawClip {
                            .lengthFieldSize = 8,
                            .company = u"Sony",
                            .behindPicture = [this](uint32_t) { return MakeColorMetadata(); },
-                           .index = IndexPlace::header});
+                           .index = index,
+                           .editUnitsPerPartition = framesPerPartition});
         for (size_t i = 0; i < std::max(count, frames.size()); ++i) {
             const Frame& frame = frames[i % frames.size()];
             Bytes bytes(frame.size() * sizeof(uint16_t));

@@ -139,7 +139,9 @@ std::unique_ptr<ElementReader> MediaFileDescriptor::MakeVideoElementReader() {
     if (mHasExternalEssence && !mExternalEssencePaths.empty())
         return std::make_unique<ExternalVideoEssenceReader>(mExternalEssencePaths.front(), mEditUnitByteCount);
     if (IsAvidXDCAM() && index) return std::make_unique<AvidXDCAMReader>(reader, index);
-    if (IsSonyRawFile()) return std::make_unique<SonyRAWReader>(reader, mEditUnitByteCount);
+    // That reader goes by equal steps through one partition.
+    if (IsSonyRawFile() && mEditUnitByteCount != 0 && IsEssenceInOnePartition())
+        return std::make_unique<SonyRAWReader>(reader, mEditUnitByteCount);
     if (IsArriRawFromArri()) return std::make_unique<ArriRawReader>(reader, mEditUnitByteCount);
     TraceCheckpoint("GetVideoElementReader", 5);
     if (UsesIndexBasedReader()) return std::make_unique<CustomIndexBasedElementReader>(reader, index);

@@ -12,10 +12,12 @@
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
+#include "zelcore/FileUtils.h"
 #include "zelcore/Guid.h"
 #include "zelcore/Strings.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace Zarquin {
 namespace {
@@ -61,6 +63,8 @@ private:
     int64_t FindTrueLength();
     /// Of pictures that stand alone and differ in size, in a file without its end. -1 when it has no index yet.
     int64_t CountIndexedFrames();
+    /// Those of the frames that the metadata promise which a file that was cut short still holds; at least 1.
+    int64_t CountWholeFrames(int64_t promised);
     void FitSoundTo(int64_t frames);
 
     bool IsArriRaw() const { return mHasPicture && mVideoFile->GetArriMxfFile(); }
@@ -298,6 +302,7 @@ int64_t Zarquin::Description::FindTrueLength() {
     uint64_t whole = 0;
     if (IsArriRaw() && arrimxf_get_duration(mVideoFile->GetArriMxfFile().get(), &whole) == 0)
         return std::max<int64_t>(static_cast<int64_t>(whole) - origin, 1);
+    if (mFormat.mCodec == "sraw"_codec && frames > 0) return CountWholeFrames(frames);
     const bool canEstimate = !mRecord.hasVideo || mFormat.mBitRate != 0;
     if (!mVideoFile->mExternalAudioPaths->empty() || (!canEstimate && frames >= 0)) return frames;
     const int64_t stored = canEstimate ? mClip.EstimateFrameCount(mFormat) : CountIndexedFrames();
@@ -312,6 +317,19 @@ int64_t Zarquin::Description::CountIndexedFrames() {
     mVideoFile->GetDuration(frames);
     mVideoFile->ReleaseIndexTable(); // such pictures are read without it
     return frames > 0 ? frames : -1;
+}
+
+int64_t Zarquin::Description::CountWholeFrames(int64_t promised) {
+    const auto essence = mClip.mContainer->mEssenceDescriptor.Get();
+    uint64_t fileSize = 0;
+    if (!zelcore::utility::FileUtils::GetFileSize(mVideoFile->mFilePath, fileSize)) return promised;
+    const auto isWhole = [&](int64_t frame) {
+        uint64_t size = 0, offset = 0;
+        return mVideoFile->GetFrameInfoAtPosition(essence, frame, size, offset) == host::kNoError &&
+               offset + size <= fileSize;
+    };
+    const auto frames = std::views::iota(int64_t{0}, promised);
+    return std::max<int64_t>(std::ranges::partition_point(frames, isWhole) - frames.begin(), 1);
 }
 
 void Zarquin::Description::FitSoundTo(int64_t frames) {
