@@ -5,6 +5,7 @@
 #include "zelcore/ResultCodes.h"
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstdlib>
 #include <functional>
@@ -20,6 +21,8 @@ namespace {
 using QB::IdentifiedDecodeRequest;
 using zelcore::threads::AsyncExecutor;
 using zelcore::utility::Guid;
+
+std::atomic<size_t> gRequestCount = 0; ///< of all queues
 
 class Observer {
 public:
@@ -114,6 +117,7 @@ public:
         item->phase = same.empty() ? Phase::Waiting : Phase::Following;
         same.push_back(item);
         ++mCount;
+        ++gRequestCount;
         if (item->phase == Phase::Waiting) mWaiting.emplace(item->number, item);
         StartReading();
         return kNoError;
@@ -278,6 +282,7 @@ private:
         request.reset();
 
         lock.lock();
+        gRequestCount -= ended;
         mCount -= ended;
         if (mCount == 0) mIdle.notify_all();
     }
@@ -340,6 +345,8 @@ private:
 void SetDecodeObserver(std::function<void(const Guid&, int)> observer) {
     Observer::Instance().Set(std::move(observer));
 }
+
+bool HasDecodeRequests() { return gRequestCount > 0; }
 
 } // namespace host
 

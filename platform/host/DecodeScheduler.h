@@ -11,4 +11,7 @@ namespace host {
  *  that never come. An empty function ends the observation. */
 void SetDecodeObserver(std::function<void(const zelcore::utility::Guid&, int result)> observer);
 
+/// Whether any decode queue has a request that is not over yet.
+bool HasDecodeRequests();
+
 } // namespace host

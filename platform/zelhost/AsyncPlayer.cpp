@@ -82,11 +82,14 @@ host::QPixReference AsyncPlayer::WaitForFrame(int64_t frame) {
     // Pictures that need their neighbours come in the clip's own format, whatever the host asks for.
     const host::FrameRequest anyFormat{mFormat.width, mFormat.height, kInvalidPixelFormat};
     const auto giveUp = std::chrono::steady_clock::now() + kLongestWait;
+    bool mayCome = true;
     do {
+        // However long the queues take, asking alone would only decode the frame a second time beside them.
+        mayCome = host::HasDecodeRequests() || (mFailedRequests == 0 && std::chrono::steady_clock::now() < giveUp);
         const auto deadline = std::chrono::steady_clock::now() + kLookForFailuresEvery;
         if (QPixHandle picture = host::FrameCache::Instance().WaitForFrame(GetKey(frame), anyFormat, deadline))
             return host::QPixReference(picture);
-    } while (!IsLost(frame) && std::chrono::steady_clock::now() < giveUp);
+    } while (mayCome && !IsLost(frame));
     // It failed, or the cache let it go before its turn. Asked for alone it comes, or a neighbour in its place.
     try {
         return mClip.GetFrame(frame, mFormat);
@@ -97,8 +100,7 @@ host::QPixReference AsyncPlayer::WaitForFrame(int64_t frame) {
 
 bool AsyncPlayer::IsLost(int64_t frame) const {
     const int64_t ticks = frame * mClip.GetTicksPerFrame();
-    return mFailedRequests > 0 ||
-           std::ranges::any_of(host::HostReports::Instance().GetFrameErrors(),
+    return std::ranges::any_of(host::HostReports::Instance().GetFrameErrors(),
                                [&](const host::FrameErrorReport& error) {
                                    return error.importerId == mClip.GetImporterId() && error.ticks == ticks;
                                });

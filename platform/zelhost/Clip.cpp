@@ -125,7 +125,12 @@ void Clip::AddSizesOnOffer(uint32_t pixelFormat, std::vector<host::FrameFormat>&
         record.index = index;
         const int32_t result = mImporter.Call(45, &record);
         if (result != host::kAskForNextSize) Check(result, 45, mPath);
-        if (record.width) formats.push_back({record.width, record.height, pixelFormat});
+        // Some codecs name their full size twice.
+        const auto isSame = [&](const host::FrameFormat& known) {
+            return known.width == record.width && known.height == record.height && known.pixelFormat == pixelFormat;
+        };
+        if (record.width && std::ranges::none_of(formats, isSame))
+            formats.push_back({record.width, record.height, pixelFormat});
         // The importer asks on for ever about a format without any size.
         if (result == host::kNoError || !record.width) return;
     }
