@@ -272,7 +272,7 @@ INSTANTIATE_TEST_SUITE_P(AsyncZarquinThreads, DamagedPicture, testing::ValuesIn(
 class RequestTrace {
 public:
     RequestTrace() {
-        zelcore::debug::SetTraceLevel("*", 8);
+        for (const char* category : kCategories) zelcore::debug::SetTraceLevel(category, 8);
         zelcore::debug::SetTraceSink([this](const char*, int, std::string_view text) {
             constexpr std::string_view kKinds[] = {"InitiateIO(): ", "--FastScrub-- ", "GOP decode. ",
                                                    "Decode request "};
@@ -282,12 +282,15 @@ public:
     }
     ~RequestTrace() {
         zelcore::debug::SetTraceSink({});
-        zelcore::debug::SetTraceLevel("*", 0);
+        for (const char* category : kCategories) zelcore::debug::SetTraceLevel(category, 0);
     }
     /// When nobody traces any more.
     const std::string& GetText() const { return mText; }
 
 private:
+    /// Other tests leave these with a level of their own, which "*" does not reach.
+    static constexpr const char* kCategories[] = {"*", "GOPDecoder", "GOPDecoderManager"};
+
     std::string mText;
 };
 
