@@ -412,12 +412,38 @@ TEST_F(ArriRawPicturesThreads, PlaybackBringsEveryFrameInTheFormatAskedFor) {
     }
 }
 
+TEST_F(ArriRawPictures, WhatHasGrownIsDeveloped) {
+    const ArriRawOptions camera{.sound = {{}}};
+    const std::string path = Write(ShootSunrise(10, camera), camera);
+    const std::string whole = (std::ostringstream() << std::ifstream(path).rdbuf()).str();
+    const auto findPicture = [&](int frame) {
+        const Bytes picture = ShootSunrise(10, camera)[frame];
+        return whole.find(std::string(picture.begin(), picture.end()));
+    };
+    std::filesystem::resize_file(path, findPicture(3));
+    DescribedClip clip(mImporter, path);
+    ASSERT_EQ(clip.information->videoDuration, 3);
+    const HostedPlayer player(clip);
+
+    for (const int frames : {7, 10}) {
+        const size_t size = std::filesystem::file_size(path), end = frames < 10 ? findPicture(frames) : whole.size();
+        std::ofstream(path, std::ios::app) << whole.substr(size, end - size);
+        ASSERT_EQ(clip.DescribeAgain(), 0);
+        ASSERT_EQ(clip.information->videoDuration, frames);
+        ASSERT_EQ(player.Start(frames - 1, {64, 32, MakePixelFormatName("bgra")}), 0);
+        const auto picture = player.WaitForPicture(frames - 1);
+        ASSERT_TRUE(picture) << frames;
+        EXPECT_NEAR(*host::GetPicture(picture.get()).pixels.get(), 255 * LogC3At800({LightOf(frames - 1), 0, 0})[0],
+                    0.8);
+    }
+}
+
 TEST_F(ArriRawPictures, TheHostProgramPlaysWholeFramesAndSaysWhatItRefuses) {
     for (const ArriRawContainer container : {ArriRawContainer::smpte, ArriRawContainer::older}) {
         const ArriRawOptions camera{.container = container, .sound = {{}}};
         const std::string path = Write(ShootSunrise(6, camera), camera), raw = " --raw " + mFolder / "raw";
         ASSERT_EQ(Zelhost("info " + path), 0) << mSaid;
-        EXPECT_NE(mSaid.find("BGrx 64 x 32; BGrx 32 x 16"), std::string::npos) << mSaid;
+        EXPECT_NE(mSaid.find("delivers   BGrx 64 x 32; BGrx 32 x 16;\n"), std::string::npos) << mSaid;
         EXPECT_EQ(Zelhost("frame " + path + " 5 --half " + mFolder / "5.png"), 0) << mSaid;
         EXPECT_EQ(Zelhost("audio " + path + " " + mFolder / "sound.wav"), 0) << mSaid;
         ASSERT_EQ(Zelhost("play " + path + " --half" + raw), 0) << mSaid;

@@ -35,6 +35,8 @@ public:
     bool Initialize();
     /// Empty unless the last Open or Initialize answered true.
     std::shared_ptr<arrimxf_file_t> GetFileHandle() const { return mFile.Get(); }
+    /// When the reader was made: it knows no frame that was written later.
+    uint64_t GetFileSize() const { return static_cast<uint64_t>(mClipFile->Size()); }
 
     /// A copy for the caller, with the values of frame 0. Empty when the file does not describe its pictures.
     ArriImageSdk::Metadata::MetaElementPtr GetClipMetadata();

@@ -69,15 +69,17 @@ void MediaFileDescriptor::SetArriRawEditUnitByteCount() {
 
 bool MediaFileDescriptor::CreateArriMxfClipReader() {
     ScopedLock lock(*mMutex, "CreateArriMxfClipReader");
-    if (GetArriMxfFile()) return true;
+    const bool isOpen = GetArriMxfFile() != nullptr;
+    if (isOpen && mArriClipReader->GetFileSize() >= mKnownSize) return true;
     try {
         auto clipReader = std::make_shared<ArriRaw::DataIO::ArriMxfClipReader>(mFilePath);
-        mArriClipReader.Set(clipReader);
-        return clipReader->Initialize();
+        // In a file that has grown, requests go on with the old reader until the new one is ready for them.
+        if (clipReader->Initialize() && (!isOpen || clipReader->LoadDefaultDevelopmentSettings()))
+            mArriClipReader.Set(std::move(clipReader));
     } catch (const std::exception&) {
         ZEL_TRACE("Zarquin", 6, "Unable to open file.");
-        return false;
     }
+    return GetArriMxfFile() != nullptr;
 }
 
 std::shared_ptr<arrimxf_file_t> MediaFileDescriptor::GetArriMxfFile() const {
