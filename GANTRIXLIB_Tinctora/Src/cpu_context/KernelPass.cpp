@@ -46,7 +46,8 @@ void CKernelPass::Bind() {
             mContext.SetRegisterFromVariables(ppParameters[variable.nIndex], variable.pcName);
     for (int i = 0; mKernel.nFirstMatrixRow >= 0 && i < 6; ++i) {
         const auto& matrices = mContext.aConversionMatrices;
-        const float* const pRow = (i < 3 ? matrices.mYUVToRGB : matrices.mRGBToYUV)[i % 3];
+        // Not `(a ? b : c)[i]`: with the sanitizer for undefined behaviour, GCC 12 takes a wrong row from that.
+        const float* const pRow = i < 3 ? matrices.mYUVToRGB[i] : matrices.mRGBToYUV[i - 3];
         mContext.SetRegister3(ppParameters[mKernel.nFirstMatrixRow + i], pRow[0], pRow[1], pRow[2]);
     }
     // The passes of a run take turns row by row, so each keeps its own copy.
