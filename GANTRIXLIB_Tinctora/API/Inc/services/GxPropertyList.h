@@ -36,12 +36,12 @@ public:
 
     /** Copies the values of `source` that are missing here or outrank ours: strong beats weak, and with `override` the
      *  source also wins among equals. A prefix keeps only the names that begin with it, or with `excludePrefix` only
-     * the others. Locks this list, then the source: two threads must not merge two lists into each other. */
+     *  the others. It never holds both locks at once. */
     void Merge(const CGxPropertyList& source, bool override, const CGxString& prefix = CGxString(),
                bool excludePrefix = false);
-    /// Merge for the names that both lists have.
+    /// Merge for the names that both lists have. Holds both locks: two threads must not do it in both directions.
     void UpdateExisting(const CGxPropertyList& source, bool override);
-    /// Exchanges the values of two lists. Locks as Merge does.
+    /// Exchanges the values of two lists. Locks as UpdateExisting does.
     void Swap(CGxPropertyList& other) {
         const CGxScopedLock ours(mMutex), theirs(other.mMutex);
         mEntries.Swap(other.mEntries);
