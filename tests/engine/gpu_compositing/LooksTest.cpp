@@ -1,0 +1,305 @@
+// Whole looks on the GPU engine, held against the CPU engine.
+
+#include "../grading/Zelgrade.h"
+#include "Quorbit/ColorSpaces.h"
+#include "TwoEngines.h"
+#include "Zorvik/OpenCL/OpenCLDevice.h"
+#include "services/GxGuidText.h"
+#include "shaders/GxShaderManager.h"
+#include "shaders/GxSimpleTemplateParser.h"
+#include "zelcore/Trace.h"
+
+#include <random>
+
+namespace compositing_test {
+namespace {
+
+using namespace GxParameter;
+using document_testing::Settings;
+
+constexpr int kChartWidth = 67, kChartHeight = 35;
+
+/// Hues across, light down, with some grain and an alpha that varies.
+Color Chart(int x, int y) {
+    const auto wave = [&](float phase) {
+        const float level = 0.1f + 0.02f * y;
+        return level * (1 + 0.25f * std::cos(0.094f * x + phase)) + 0.01f * ((x * 7 + y * 3) % 3);
+    };
+    return {wave(0), wave(2.1f), wave(4.2f), 0.2f + 0.01f * x};
+}
+
+struct Charts : TwoEngines {
+    explicit Charts(ZV::DeviceRef on = test_support::GetOpenCLDevice()) : TwoEngines(std::move(on)) {
+        Show(Chart, kChartWidth, kChartHeight);
+    }
+
+    void WorkIn(const VmSDKGuid& space) {
+        engine.SetColorSpaceAware(true);
+        gpu.SetColorSpaceAware(true);
+        frame->SetColorSpaceID(space);
+        output->SetColorSpaceID(space);
+        Upload(QB::VmSDKColorSpaceIDtoZELColorSpace(space));
+    }
+
+    /// A document that changes nothing fails too.
+    testing::AssertionResult DocumentRendersAlike(const CGrading& document, double time = 0, float tolerance = 0.002f) {
+        output = std::make_unique<CGxComplexFrameBuffer>(*frame);
+        result = input;
+        if (!document.bRenderCPU(engine, *output, time) || !document.bRenderGPU(gpu, &result, time, sequence, 1))
+            return testing::AssertionFailure() << "a render failed";
+        if (Shows(*output, Chart, 0.004f)) return testing::AssertionFailure() << "the look does nothing";
+        if (!Shows(*frame, PainterOf(input), 1e-3f)) return testing::AssertionFailure() << "the input was written";
+        return Shows(*output, PainterOf(result), tolerance);
+    }
+};
+
+class GpuLooks : public Accelerated {
+protected:
+    std::string File(const char* name, const std::string& text) {
+        return lut_testing::Write(mFolder / name, text).pcGetText();
+    }
+
+    /// One for each section of the panel, and last all together.
+    std::vector<Settings> Sections() {
+        constexpr char kBowed[] = "0@0;0.6@0.5;1@1", kWavy[] = "0@0;0.2@0.3;0.1@0.6;0@1";
+        const auto mild = [](lut_testing::Color c) { return decltype(c){c[0] * 0.9, c[1], 0.8 * c[2] + 0.2 * c[0]}; };
+        const std::string cube = File("mild.cube", lut_testing::CubeFile(mild, 5));
+        std::vector<Settings> sections = {
+            {{kLUT, cube}},
+            {{kExposure, "0.5"}, {kContrast, "20"}, {kTemp, "15"}, {kSaturation, "120"}, {kShadows, "30"}, {kWhites, "10"}},
+            {{kPreset, cube}, {kIntensity, "80"}},
+            {{kFade, "20"}, {kVibrance, "20"}, {kLookSaturation, "90"}, {kShadowTint, "1,1,1.2"}},
+            {{kSharpness, "60"}},
+            {{kLumaCurve, kBowed}, {kRedCurve, kBowed}},
+            {{kHueSatEnabled, "1"}, {kHueSatCurve, kWavy}, {kSatSatEnabled, "1"}, {kSatSatCurve, kWavy}},
+            {{kWheelsShadows, "0.05,0,0"}, {kWheelsMidtones, "0,0.1,0"}},
+            {{kKeyByHue, "1"}, {kKeyByLightness, "0"}, {kKeyBySaturation, "0"}, {kKeyMiddle, "0.1,0.5,0.5"}, {kKeyRange, "0.2,0,0"},
+             {kKeyTolerance, "0.2,0,0"}, {kKeyBlur, "2"}, {kSecondaryTemp, "40"}, {kSecondarySharpness, "30"}},
+            {{kVignette, "-0.5"}},
+        };
+        Settings all;
+        for (const Settings& section : sections) all.insert(all.end(), section.begin(), section.end());
+        sections.push_back(all);
+        return sections;
+    }
+
+    test_support::TemporaryFolder mFolder;
+};
+
+struct Setting {
+    const char* name;
+    VmSDKGuid space = {}; ///< none: not colour-aware
+    std::optional<uint32_t> vendor = {};
+};
+class GpuSections : public GpuLooks, public testing::WithParamInterface<Setting> {};
+
+TEST_P(GpuSections, EachAloneAndAllTogetherRenderAsOnTheCPU) {
+    const Setting& setting = GetParam();
+    Charts scene(ZV::OpenCLDevice::Open({.vendor = setting.vendor}));
+    if (setting.space != VmSDKGuid()) scene.WorkIn(setting.space);
+    const std::vector<Settings> sections = Sections();
+    for (size_t i = 0; i < sections.size(); ++i)
+        for (const bool hdr : {false, true})
+            EXPECT_TRUE(scene.DocumentRendersAlike(*document_testing::Document(sections[i], 3, hdr)))
+                << "section " << i << ", HDR " << hdr;
+    for (const uint32_t version : {1, 2})
+        EXPECT_TRUE(scene.DocumentRendersAlike(*document_testing::Document(sections[1], version))) << version;
+}
+
+INSTANTIATE_TEST_SUITE_P(In, GpuSections,
+                         testing::Values(Setting{"Plain"}, Setting{"PQ", QB::kRec2100PQSDKColorSpaceID},
+                                         Setting{"HLG", QB::kRec2100HLGSDKColorSpaceID},
+                                         Setting{"ACEScct", QB::kACEScctSDKColorSpaceID},
+                                         Setting{"Intel", {}, ZV::kVendorIntel},
+                                         Setting{"IntelHLG", QB::kRec2100HLGSDKColorSpaceID, ZV::kVendorIntel},
+                                         Setting{"AMD", {}, ZV::kVendorAMD}, Setting{"NVIDIA", {}, ZV::kVendorNVIDIA}),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_F(GpuLooks, AnEditAndAFadeBetweenKeysShowInTheSameEngine) {
+    Charts scene;
+    const auto document = document_testing::Document({{kExposure, "1"}});
+    EXPECT_TRUE(scene.DocumentRendersAlike(*document));
+    document->SetParameter(kExposure, -1);
+    EXPECT_TRUE(scene.DocumentRendersAlike(*document));
+
+    document_testing::AddKey(*document, 10);
+    document_testing::AddCorrection(*document, 0, 0.5);
+    document_testing::AddCorrection(*document, 1, 1.5);
+    for (const double time : {0, 3, 10}) EXPECT_TRUE(scene.DocumentRendersAlike(*document, time)) << time;
+
+    scene.Upload({}, ZV::kHalfPixels);
+    EXPECT_TRUE(scene.DocumentRendersAlike(*document, 3));
+    EXPECT_EQ(scene.result->GetPixelFormat(), ZV::kHalfPixels);
+}
+
+TEST_F(GpuLooks, ASecondRenderPreparesNothingAndEditsHoldNoMoreMemory) {
+    const auto device = ZV::OpenCLDevice::Open();
+    Charts scene(device);
+    const auto document = document_testing::Document(Sections().back());
+    const auto render = [&] {
+        PX::VideoFrameRef frame = scene.input;
+        EXPECT_TRUE(document->bRenderGPU(scene.gpu, &frame, 0, scene.sequence, 1));
+        return device->GetStatistics();
+    };
+    const ZV::DeviceStatistics first = render(), second = render();
+    EXPECT_GT(second.launches, first.launches);
+    EXPECT_EQ(std::tie(second.builds, second.uploads, second.allocations, second.blocksInUse),
+              std::tie(first.builds, first.uploads, first.allocations, first.blocksInUse));
+    EXPECT_EQ(second.downloads, 0u);
+    EXPECT_EQ(scene.gpu.GetWorkCounts().nMasksRasterized, 1u);
+
+    // All that edits leave behind lies in the device's cache, which has a limit.
+    device->GetAssetCache().Clear();
+    const uint64_t held = device->GetStatistics().blocksInUse;
+    for (int edit = 1; edit <= 20; ++edit) {
+        for (const uint32_t index : {kContrast, kMidpoint}) document->SetParameter(index, edit);
+        render();
+    }
+    device->GetAssetCache().Clear();
+    EXPECT_LE(device->GetStatistics().blocksInUse, held);
+}
+
+TEST_F(GpuLooks, GroupsOpacityBlendModesAndMasksMixAsOnTheCPU) {
+    // "[" and "]" are a group's ends, a digit is a gain, "C" HSL curves, "K" a secondary and "N" a LUT layer without a
+    // table. For the layer before them, "h" hides, "o" halves the opacity, "a" and "A" blend by alpha, "v" and "V" give
+    // it a vignette.
+    for (const char* layers : {"2h3", "3o", "[23]h", "[23]o", "[]o2", "[2[3]o]o", "[2[3]h]o", "2]o3", "[2", "2a", "2Ao",
+                               "2v", "2Va", "2v3", "Co", "Cv", "CA", "Kv", "KV2v", "2vK2v", "Ko", "N", "N2", "[N]o"}) {
+        Charts scene;
+        CGxGradingParamStorage& grading = *scene.grading;
+        CGxShaderParamStorage* last = nullptr;
+        for (const char c : std::string_view(layers)) {
+            if (c == '[' || c == ']') last = &AddLayer(grading, c == '[' ? kGxGroupBegin : kGxGroupEnd);
+            if (bGxIsDigit(c)) last = &AddGain(grading, 1 + (c - '0') / 20.0);
+            if (c == 'C') last = &AddLayer(grading, "ColorCurves", {{"HueLumEnabled", 1}});
+            if (c == 'C') last->SetString("HueLumCurve", "0.1@0;0.1@0.3;0.1@0.6;0.1@1", "");
+            if (c == 'K') last = &AddLayer(grading, "SecondaryLayer", {{"Saturation", 50}, {"enableHLS.y", 0}, {"enableHLS.z", 0}, {"rangeHLS.x", 0.3}, {"toleranceHLS.x", 0.1}, {"Blur", 1}});
+            if (c == 'N') AddLayer(grading, "LUT").SetString("LUT", "*", "");
+            if (c == 'h') last->SetVisible(false);
+            if (c == 'o') last->SetOpacity(0.5f);
+            if (c == 'a' || c == 'A') last->SetMaskMode(c == 'a' ? 1 : 2);
+            if (c == 'v' || c == 'V') SetVignette(*last, c == 'v' ? 1 : 2);
+        }
+        EXPECT_TRUE(scene.RenderAlike()) << layers;
+    }
+}
+
+TEST_F(GpuLooks, AnEmptyMaskIsNoMaskAndASharedOneIsDrawnOnce) {
+    TwoEngines scene;
+    const auto empty = CGxRef<CGxShadingMask>::Adopt(new CGxShadingMask);
+    const auto circle = CGxRef<CGxShadingMask>::Adopt(new CGxShadingMask(CGxShadingMask::kCircle));
+    for (const auto& [gain, mask] : {std::pair(2.0, circle), {0.5, circle}, {3.0, empty}}) {
+        CGxShaderParamStorage& layer = AddGain(*scene.grading, gain);
+        layer.SetShadingMask(mask.poGet());
+        layer.SetVectorMaskMode(1);
+    }
+    ASSERT_TRUE(scene.RenderOnDevice());
+    EXPECT_EQ(scene.gpu.GetWorkCounts().nMasksRasterized, 1u);
+    EXPECT_FLOAT_EQ(PainterOf(scene.result)(0, 0)[0], 3 * Ramp(0, 0)[0]);
+}
+
+TEST_F(GpuLooks, ASecondaryShowsItsKeyAsOnTheCPU) {
+    const Values kCases[] = {
+        {{"ShowKey", 1}},     {{"ShowKey", 2.49}}, {{"ShowKey", 2.5}, {"Saturation", 0}}, {{"ShowKey", 4}, {"Temp", 50}},
+        {{"Sharpness", 80}}, {{"ShowKey", 3}, {"Denoise", 50}, {"Blur", 3}, {"invert.x", 1}},
+    };
+    for (Values values : kCases) {
+        Charts scene;
+        values.insert(values.end(), {{"enableHLS.y", 0}, {"enableHLS.z", 0}, {"rangeHLS.x", 0.3}, {"toleranceHLS.x", 0.2}});
+        AddLayer(*scene.grading, "SecondaryLayer", values);
+        EXPECT_TRUE(scene.RenderAlike()) << values[0].first << " " << values[0].second;
+        EXPECT_FALSE(scene.Gave(Chart, 0.004f));
+    }
+}
+
+TEST_F(GpuLooks, LUTsOfEveryKindRenderAsOnTheCPU) {
+    const auto bent = [](Color c) { return Color{c[0] * c[0], 0.5f * (c[1] + c[2]), 0.9f * c[2], 1}; };
+    const auto row = MakeLUT(256, false, bent), cube = MakeLUT(9, true, bent), shaped = MakeLUT(5, true, bent);
+    shaped->SetShaper(row.get());
+    const std::string file = File("bent.cube", lut_testing::CubeFile(lut_testing::Bent, 5));
+    for (const std::string name : {"row", "cube", "shaped", file.c_str(), "missing.cube"})
+        for (const VmSDKGuid& look : {VmSDKGuid(), QB::kRec2100HLGSDKColorSpaceID, QB::kRec2100PQSDKColorSpaceID}) {
+            SCOPED_TRACE(testing::Message() << name << ", look " << int{look.bytes[2]});
+            Charts scene;
+            scene.WorkIn(QB::kRec2100HLGSDKColorSpaceID);
+            for (const auto& [key, lut] : {std::pair("row", &row), {"cube", &cube}, {"shaped", &shaped}})
+                scene.provider.SetLUT(key, lut->get());
+            CGxShaderParamStorage& layer = AddLayer(*scene.grading, "LUT");
+            layer.SetString("LUT", CGxString(name), "");
+            layer.SetString("LookColorSpace", GxGuidToString(std::bit_cast<SGxGUID>(look)), "");
+            layer.SetOpacity(0.75f);
+
+            const bool isMissing = name == "missing.cube";
+            ASSERT_TRUE(scene.RenderOnDevice());
+            EXPECT_EQ(scene.grading->nBadTexture != 0, isMissing);
+            EXPECT_TRUE(scene.result->GetColorSpace() == QB::ColorSpaces::OR2100HLG);
+            EXPECT_TRUE(scene.RenderAlike());
+            if (!isMissing) {
+                EXPECT_TRUE(scene.RenderAlike(CGxString("frame|" + name + "|*lut")));
+            }
+        }
+}
+
+/// The library in parts, since a device takes a while over each program that it meets first.
+class GpuTemplates : public Accelerated, public testing::WithParamInterface<int> {};
+constexpr int kTemplateParts = 6;
+
+TEST_P(GpuTemplates, RenderAsOnTheCPUOrAreRefused) {
+    std::set<std::string> names;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(test_support::BuildFolder() + "/Tinctora"))
+        if (entry.path().extension() == ".gxtp") names.insert(entry.path().stem());
+    ASSERT_GT(names.size(), 80u);
+    const std::set<std::string> kOnlyOnTheCPU = {};
+
+    int index = 0;
+    for (const std::string& name : names) {
+        if (index++ % kTemplateParts != GetParam()) continue;
+        Charts scene;
+        CGxShaderParamStorage& layer = AddLayer(*scene.grading, name.c_str());
+        CGxSimpleTemplateParser::SCachedTemplate declared;
+        CGxSimpleTemplateParser().ProcessTemplate(CGxShaderManager::poGetInstance()->poFindTemplate(name.c_str())->psGetText(),
+                                                  &layer, &declared.oTextures, &declared.oLookupTables, nullptr,
+                                                  &declared.sPasses, &declared.fMinPixelSize);
+        // Every number leaves its default, or the layer would be passed over.
+        std::minstd_rand random(index);
+        for (uint32_t i = 0; i < layer.nGetValueCount(); ++i)
+            if (double number; layer.poGetValueAt(i)->sGetString().bGetDouble(number))
+                layer.SetDouble(CGxString(layer.poGetValueAt(i)->sGetName()), number + 0.02 + random() % 64 / 1000.0, "");
+
+        if (kOnlyOnTheCPU.contains(name)) {
+            EXPECT_FALSE(scene.RenderOnDevice()) << name;
+        } else {
+            EXPECT_TRUE(scene.RenderAlike()) << name;
+            // Those two have no numbers.
+            EXPECT_TRUE(scene.result != scene.input || name == "LUT" || name == "ColorCurves") << name;
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Part, GpuTemplates, testing::Range(0, kTemplateParts));
+
+using ZelgradeOnGpu = Zelgrade;
+
+TEST_F(ZelgradeOnGpu, GivesThePictureOfTheCPUOrOneLineOfWhyNot) {
+    Shell("ffmpeg -v error -f lavfi -i testsrc2=s=64x36 -frames:v 1 -pix_fmt rgba in.png");
+    const std::string expected = Grade("--set basic.Exposure=1"), got = Grade("--set basic.Exposure=1 --gpu 2>said");
+    EXPECT_EQ(Contents("said"), "rendered on " + test_support::GetOpenCLDevice()->GetName() + "\n");
+    ASSERT_TRUE(expected.size() == 4 * 64 * 36 && got.size() == expected.size());
+    for (size_t i = 0; i < got.size(); ++i) ASSERT_NEAR(uint8_t(got[i]), uint8_t(expected[i]), 1) << i;
+
+    File("glow.look", "<look><shaders><shader><name>OverRangeGlow</name><parameters><x>1</x></parameters></shader>"
+                      "</shaders></look>");
+    const std::pair<const char*, const char*> kFailures[] = {
+        {"OCL_ICD_VENDORS=. zelgrade", "needs an OpenCL driver"},
+        {"zelgrade --look glow.look", "the layer OverRangeGlow cannot be rendered"},
+        {"zelgrade --lut none.cube", "none.cube"},
+    };
+    for (const auto& [command, part] : kFailures) {
+        const std::string line = Shell(command + std::string(" in.png failed.png --gpu"));
+        EXPECT_TRUE(mExitCode == 1 && line.find(part) != line.npos && line.find('\n') == line.size() - 1) << line;
+        EXPECT_EQ(Contents("failed.png"), "");
+    }
+}
+
+} // namespace
+} // namespace compositing_test
