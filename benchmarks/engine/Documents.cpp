@@ -2,10 +2,14 @@
 
 #include "Benchmark.h"
 #include "GradingFrames.h"
+#include "Zorvik/OpenCL/OpenCLDevice.h"
 #include "cpu_compositing/GxCPUCompositingEngine.h"
 #include "frame_buffers/GxFastFrameBuffer.h"
+#include "gpu_compositing/GxZVCompositingEngine.h"
 #include "grading/Grading.h"
 #include "masks/GxAnimation.h"
+#include "support/DebugEntry.h"
+#include "support/DeviceFrames.h"
 #include "support/TemporaryFolder.h"
 
 #include <chrono>
@@ -123,6 +127,64 @@ const Group kGroup("engine.documents", [] {
     PrintRow("automatic tone (goal 3)", Measure(autoTone), lut3d, "lut3d");
     std::printf("  every section holds %.2f frames (goal 4), and %ld bytes more after 1000 edits and renders\n",
                 CountFramesHeld(everything), MeasureGrowthOverEdits(everything, 1000));
+});
+
+/** An engine on a device of its own, which has built no program yet. */
+struct DeviceRender {
+    DeviceRender(int width, int height)
+        : input(test_support::MakeDeviceFrame(device, width, height,
+                                              {Picture().begin(), Picture().begin() + 4 * width * height})) {}
+
+    void operator()(const CGrading& document) {
+        PX::VideoFrameRef frame = input;
+        if (!document.bRenderGPU(engine, &frame, 0, engine.kNoSequence, 1))
+            throw std::runtime_error("the render failed");
+        device->GetQueue()->Finish();
+    }
+
+    const std::shared_ptr<ZV::OpenCLDevice> device = ZV::OpenCLDevice::Open();
+    const PX::VideoFrameRef input;
+    CGxZVCompositingEngine engine;
+};
+
+void CompareEngines(const std::string& what, const char* goal, const CGrading& document) {
+    DeviceRender render(kWidth, kHeight);
+    const auto start = std::chrono::steady_clock::now();
+    render(document);
+    const std::chrono::duration<double, std::milli> first = std::chrono::steady_clock::now() - start;
+    const ZV::DeviceStatistics before = render.device->GetStatistics();
+    const double later = Measure([&] { render(document); }), onOneThread = TimeOfRender(document);
+    const ZV::DeviceStatistics after = render.device->GetStatistics();
+    PrintRow((what + ", first frame").c_str(), first.count(), onOneThread, "CPU engine");
+    PrintRow((what + ", later" + goal).c_str(), later, onOneThread, "CPU engine");
+    std::printf("  later frames: %lu builds, %lu uploads, %lu downloads, %lu allocations (goal: none)\n",
+                after.builds - before.builds, after.uploads - before.uploads, after.downloads - before.downloads,
+                after.allocations - before.allocations);
+}
+
+/// Each edit brings new tables and a new vignette, so that the device's cache fills and must forget.
+void PrintDeviceMemoryOverEdits(CGrading& document) {
+    constexpr int kEdits = 1000, kReports = 4;
+    DeviceRender render(512, 288);
+    std::printf("  MiB on the device, every %d edits:", kEdits / kReports);
+    for (int edit = 1; edit <= kEdits; ++edit) {
+        for (const uint32_t index : {kMidpoint, kContrast}) document.SetParameter(index, 100.0 * edit / kEdits);
+        render(document);
+        if (edit % (kEdits / kReports) == 0) std::printf(" %lu", render.device->GetStatistics().bytes >> 20);
+    }
+    std::printf(" (goal: bounded)\n");
+}
+
+const Group kGpuGroup("engine.gpu-looks", [] {
+    const test_support::DebugEntry acceleration("QB::IsGPUAccelerationAvailable", "true");
+    const test_support::TemporaryFolder folder;
+    WriteCube(folder / "table.cube");
+    CGrading basics, everything;
+    SetBasics(basics);
+    UseEverySection(everything, FromSystemPath(folder / "table.cube"));
+    CompareEngines("basics", "", basics);
+    CompareEngines("every section", " (goal 1.5)", everything);
+    PrintDeviceMemoryOverEdits(everything);
 });
 
 } // namespace

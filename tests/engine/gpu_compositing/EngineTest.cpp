@@ -102,7 +102,8 @@ TEST_F(GpuEngine, AFailureIsReportedAndLeavesTheFrame) {
     scene.provider.bSetGradingStorage("*unknown", unknown.poGet());
     scene.provider.bSetGradingStorage("*marker", marker.poGet());
     PX::VideoFrameRef onHost;
-    ASSERT_GE(PX::CreateVideoFrame(onHost, QB::SDKToBEPixelFormat(MakePixelFormatName("BGra")), kWidth, kHeight, {}), 0);
+    ASSERT_GE(PX::CreateVideoFrame(onHost, QB::SDKToBEPixelFormat(MakePixelFormatName("BGra")), kWidth, kHeight, {}),
+              0);
     scene.provider.bSetVideoFrame("host", &onHost);
 
     const std::pair<const char*, const char*> kCases[] = {
@@ -274,7 +275,10 @@ TEST_F(GpuEngine, ColorSamplesReadThePictureThatComesToTheirLayer) {
         const Grading& source;
         uint32_t firstLayer;
         float factor;
-    } kCases[] = {{scene.grading, 0, 2}, {scene.grading, 1, 2}, {scene.grading, 2, 6}, {scene.grading, 9, 30},
+    } kCases[] = {{scene.grading, 0, 2},
+                  {scene.grading, 1, 2},
+                  {scene.grading, 2, 6},
+                  {scene.grading, 9, 30},
                   {scene.empty, 0, 30}};
     Color color;
     CGxString name;

@@ -66,15 +66,27 @@ protected:
         const std::string cube = File("mild.cube", lut_testing::CubeFile(mild, 5));
         std::vector<Settings> sections = {
             {{kLUT, cube}},
-            {{kExposure, "0.5"}, {kContrast, "20"}, {kTemp, "15"}, {kSaturation, "120"}, {kShadows, "30"}, {kWhites, "10"}},
+            {{kExposure, "0.5"},
+             {kContrast, "20"},
+             {kTemp, "15"},
+             {kSaturation, "120"},
+             {kShadows, "30"},
+             {kWhites, "10"}},
             {{kPreset, cube}, {kIntensity, "80"}},
             {{kFade, "20"}, {kVibrance, "20"}, {kLookSaturation, "90"}, {kShadowTint, "1,1,1.2"}},
             {{kSharpness, "60"}},
             {{kLumaCurve, kBowed}, {kRedCurve, kBowed}},
             {{kHueSatEnabled, "1"}, {kHueSatCurve, kWavy}, {kSatSatEnabled, "1"}, {kSatSatCurve, kWavy}},
             {{kWheelsShadows, "0.05,0,0"}, {kWheelsMidtones, "0,0.1,0"}},
-            {{kKeyByHue, "1"}, {kKeyByLightness, "0"}, {kKeyBySaturation, "0"}, {kKeyMiddle, "0.1,0.5,0.5"}, {kKeyRange, "0.2,0,0"},
-             {kKeyTolerance, "0.2,0,0"}, {kKeyBlur, "2"}, {kSecondaryTemp, "40"}, {kSecondarySharpness, "30"}},
+            {{kKeyByHue, "1"},
+             {kKeyByLightness, "0"},
+             {kKeyBySaturation, "0"},
+             {kKeyMiddle, "0.1,0.5,0.5"},
+             {kKeyRange, "0.2,0,0"},
+             {kKeyTolerance, "0.2,0,0"},
+             {kKeyBlur, "2"},
+             {kSecondaryTemp, "40"},
+             {kSecondarySharpness, "30"}},
             {{kVignette, "-0.5"}},
         };
         Settings all;
@@ -163,8 +175,9 @@ TEST_F(GpuLooks, GroupsOpacityBlendModesAndMasksMixAsOnTheCPU) {
     // "[" and "]" are a group's ends, a digit is a gain, "C" HSL curves, "K" a secondary and "N" a LUT layer without a
     // table. For the layer before them, "h" hides, "o" halves the opacity, "a" and "A" blend by alpha, "v" and "V" give
     // it a vignette.
-    for (const char* layers : {"2h3", "3o", "[23]h", "[23]o", "[]o2", "[2[3]o]o", "[2[3]h]o", "2]o3", "[2", "2a", "2Ao",
-                               "2v", "2Va", "2v3", "Co", "Cv", "CA", "Kv", "KV2v", "2vK2v", "Ko", "N", "N2", "[N]o"}) {
+    for (const char* layers :
+         {"2h3", "3o",  "[23]h", "[23]o", "[]o2", "[2[3]o]o", "[2[3]h]o", "2]o3",  "[2", "2a", "2Ao", "2v",
+          "2Va", "2v3", "Co",    "Cv",    "CA",   "Kv",       "KV2v",     "2vK2v", "Ko", "N",  "N2",  "[N]o"}) {
         Charts scene;
         CGxGradingParamStorage& grading = *scene.grading;
         CGxShaderParamStorage* last = nullptr;
@@ -173,7 +186,14 @@ TEST_F(GpuLooks, GroupsOpacityBlendModesAndMasksMixAsOnTheCPU) {
             if (bGxIsDigit(c)) last = &AddGain(grading, 1 + (c - '0') / 20.0);
             if (c == 'C') last = &AddLayer(grading, "ColorCurves", {{"HueLumEnabled", 1}});
             if (c == 'C') last->SetString("HueLumCurve", "0.1@0;0.1@0.3;0.1@0.6;0.1@1", "");
-            if (c == 'K') last = &AddLayer(grading, "SecondaryLayer", {{"Saturation", 50}, {"enableHLS.y", 0}, {"enableHLS.z", 0}, {"rangeHLS.x", 0.3}, {"toleranceHLS.x", 0.1}, {"Blur", 1}});
+            if (c == 'K')
+                last = &AddLayer(grading, "SecondaryLayer",
+                                 {{"Saturation", 50},
+                                  {"enableHLS.y", 0},
+                                  {"enableHLS.z", 0},
+                                  {"rangeHLS.x", 0.3},
+                                  {"toleranceHLS.x", 0.1},
+                                  {"Blur", 1}});
             if (c == 'N') AddLayer(grading, "LUT").SetString("LUT", "*", "");
             if (c == 'h') last->SetVisible(false);
             if (c == 'o') last->SetOpacity(0.5f);
@@ -200,12 +220,17 @@ TEST_F(GpuLooks, AnEmptyMaskIsNoMaskAndASharedOneIsDrawnOnce) {
 
 TEST_F(GpuLooks, ASecondaryShowsItsKeyAsOnTheCPU) {
     const Values kCases[] = {
-        {{"ShowKey", 1}},     {{"ShowKey", 2.49}}, {{"ShowKey", 2.5}, {"Saturation", 0}}, {{"ShowKey", 4}, {"Temp", 50}},
-        {{"Sharpness", 80}}, {{"ShowKey", 3}, {"Denoise", 50}, {"Blur", 3}, {"invert.x", 1}},
+        {{"ShowKey", 1}},
+        {{"ShowKey", 2.49}},
+        {{"ShowKey", 2.5}, {"Saturation", 0}},
+        {{"ShowKey", 4}, {"Temp", 50}},
+        {{"Sharpness", 80}},
+        {{"ShowKey", 3}, {"Denoise", 50}, {"Blur", 3}, {"invert.x", 1}},
     };
     for (Values values : kCases) {
         Charts scene;
-        values.insert(values.end(), {{"enableHLS.y", 0}, {"enableHLS.z", 0}, {"rangeHLS.x", 0.3}, {"toleranceHLS.x", 0.2}});
+        values.insert(values.end(),
+                      {{"enableHLS.y", 0}, {"enableHLS.z", 0}, {"rangeHLS.x", 0.3}, {"toleranceHLS.x", 0.2}});
         AddLayer(*scene.grading, "SecondaryLayer", values);
         EXPECT_TRUE(scene.RenderAlike()) << values[0].first << " " << values[0].second;
         EXPECT_FALSE(scene.Gave(Chart, 0.004f));
@@ -257,14 +282,15 @@ TEST_P(GpuTemplates, RenderAsOnTheCPUOrAreRefused) {
         Charts scene;
         CGxShaderParamStorage& layer = AddLayer(*scene.grading, name.c_str());
         CGxSimpleTemplateParser::SCachedTemplate declared;
-        CGxSimpleTemplateParser().ProcessTemplate(CGxShaderManager::poGetInstance()->poFindTemplate(name.c_str())->psGetText(),
-                                                  &layer, &declared.oTextures, &declared.oLookupTables, nullptr,
-                                                  &declared.sPasses, &declared.fMinPixelSize);
+        CGxSimpleTemplateParser().ProcessTemplate(
+            CGxShaderManager::poGetInstance()->poFindTemplate(name.c_str())->psGetText(), &layer, &declared.oTextures,
+            &declared.oLookupTables, nullptr, &declared.sPasses, &declared.fMinPixelSize);
         // Every number leaves its default, or the layer would be passed over.
         std::minstd_rand random(index);
         for (uint32_t i = 0; i < layer.nGetValueCount(); ++i)
             if (double number; layer.poGetValueAt(i)->sGetString().bGetDouble(number))
-                layer.SetDouble(CGxString(layer.poGetValueAt(i)->sGetName()), number + 0.02 + random() % 64 / 1000.0, "");
+                layer.SetDouble(CGxString(layer.poGetValueAt(i)->sGetName()), number + 0.02 + random() % 64 / 1000.0,
+                                "");
 
         if (kOnlyOnTheCPU.contains(name)) {
             EXPECT_FALSE(scene.RenderOnDevice()) << name;
