@@ -61,7 +61,8 @@ bool CLayer::bLoadTexture(uint32_t unit, uint32_t target, const CGxString& name)
     return true;
 }
 
-bool CLayer::bRender(const CGxShaderParamStorage& values, VideoFrameRef& picture, const MaskRef& mask) {
+bool CLayer::bRender(const CGxShaderParamStorage& values, VideoFrameRef& picture, const MaskRef& mask,
+                     const MaskRef& key) {
     static constexpr std::pair<const char*, bool (CLayer::*)(SRun&)> kKinds[] = {
         {"SecondaryPass1", &CLayer::bRunRangePasses},
         {"GANTRIX.Primary", &CLayer::bRunPrimary},
@@ -86,7 +87,7 @@ bool CLayer::bRender(const CGxShaderParamStorage& values, VideoFrameRef& picture
         {"Linearize", &CLayer::bRunLinearize},
     };
     if (asPasses.empty()) return false;
-    SRun run{values, picture, {fOpacity, nBlendMode, mask ? nMaskMode : 0, mask}};
+    SRun run{values, picture, {fOpacity, nBlendMode, mask ? nMaskMode : 0, mask}, key};
     for (const auto& [firstPass, runKind] : kKinds)
         if (bGxEqualNoCase(asPasses.front(), firstPass)) return runKind && (this->*runKind)(run);
     return mOwner.bInvoke(picture, asPasses, oScript, run.mix);

@@ -18,8 +18,8 @@ public:
     bool bDecodes() const { return oScript.fGetVariable("Linearize.x", 0) > 0; }
 
     /// `picture` then refers to the result; its frame is not written. `mask` is null, or has a weight for each pixel.
-    /// `values` are those that the layer was built from.
-    bool bRender(const CGxShaderParamStorage& values, VideoFrameRef& picture, const MaskRef& mask);
+    /// `values` are those that the layer was built from. A secondary overwrites `key`.
+    bool bRender(const CGxShaderParamStorage& values, VideoFrameRef& picture, const MaskRef& mask, const MaskRef& key);
 
 private:
     /// What the layer's kernels work on.
@@ -27,6 +27,7 @@ private:
         const CGxShaderParamStorage& values;
         VideoFrameRef& picture;
         SMix mix;
+        const MaskRef& key;
     };
     enum class ELayout { kAsBaked, kTransposable };
 
@@ -61,8 +62,8 @@ private:
     bool bRunColorCurves(SRun& run);
     bool bRunLinearize(SRun& run);
 
-    /// One float for each pixel: weighted by the layer's mask, then blurred. Null on failure.
-    MaskRef MakeKey(const SRun& run, const SGxSecondarySteps& steps);
+    /// Weighted by the layer's mask, then blurred.
+    bool bMakeKey(const SRun& run, const SGxSecondarySteps& steps);
     bool bLaunchKey(const VideoFrameRef& source, void* key, uint32_t flags);
     bool bShowKey(SRun& run, int32_t mode);
 

@@ -29,8 +29,8 @@ using CLayer = CGxZVCompositingEngine::COperator::CLayer;
 
 bool CLayer::bRunSecondary(SRun& run) {
     const SGxSecondarySteps steps(oScript);
-    run.mix.mask = MakeKey(run, steps);
-    if (!run.mix.mask) return false;
+    if (!bMakeKey(run, steps)) return false;
+    run.mix.mask = run.key;
     TraceSteps(steps);
 
     // A key that is shown paints over what lies outside it, so the grade need not stop there.
@@ -47,22 +47,20 @@ bool CLayer::bRunSecondary(SRun& run) {
     return succeeded;
 }
 
-CGxZVCompositingEngine::MaskRef CLayer::MakeKey(const SRun& run, const SGxSecondarySteps& steps) {
-    const auto key = std::make_shared<PX::CachedDeviceMemory>();
-    mOwner.bAllocatePlane(*key, run.picture);
-    void* const plane = key->GetDeviceMemory();
-    if (!plane || !bLaunchKey(run.picture, plane, steps.keyOptions.nGetBits())) return nullptr;
+bool CLayer::bMakeKey(const SRun& run, const SGxSecondarySteps& steps) {
+    if (!run.key->GetDeviceMemory()) mOwner.bAllocatePlane(*run.key, run.picture);
+    void* const plane = run.key->GetDeviceMemory();
+    if (!plane || !bLaunchKey(run.picture, plane, steps.keyOptions.nGetBits())) return false;
 
+    const ZV::DeviceRef& device = mEngine.mDevice;
     const int32_t width = run.picture->GetBounds().GetWidth(), height = run.picture->GetBounds().GetHeight();
-    if (run.mix.mask && ZV::SingleChannelMultiply(mEngine.mDevice, plane, run.mix.mask->GetDeviceMemory(), width,
-                                                  height, run.mix.nMaskMode != kInside) < 0)
-        return nullptr;
-    const zelmediatypes::PixelFormat keyFormat = QB::SDKToBEPixelFormat(MakePixelFormatName("BGra"));
+    if (run.mix.mask && ZV::SingleChannelMultiply(device, plane, run.mix.mask->GetDeviceMemory(), width, height,
+                                                  run.mix.nMaskMode != kInside) < 0)
+        return false;
+    const zelmediatypes::PixelFormat format = QB::SDKToBEPixelFormat(MakePixelFormatName("BGra"));
     const auto sigma = static_cast<float>(steps.fBlurSigma);
-    if (sigma > 0 && ZV::SingleChannelBlur(mEngine.mDevice, plane, width * int32_t{sizeof(float)}, keyFormat, width,
-                                           height, sigma, sigma, true, nullptr) < 0)
-        return nullptr;
-    return key;
+    return sigma == 0 || ZV::SingleChannelBlur(device, plane, width * int32_t{sizeof(float)}, format, width, height,
+                                               sigma, sigma, true, nullptr) >= 0;
 }
 
 bool CLayer::bLaunchKey(const VideoFrameRef& source, void* key, uint32_t flags) {

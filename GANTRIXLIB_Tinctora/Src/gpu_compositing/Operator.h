@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Plexon/GPUVideoFrames.h"
 #include "gpu_compositing/LayerTextures.h"
 #include "gpu_compositing/Operand.h"
 
@@ -50,10 +51,11 @@ private:
         uint32_t nMaskMode = 0;
         MaskRef mask = {};
     };
-    /// The last mask that a render of the operator drew.
-    struct SDrawnMask {
-        const CGxShadingMask* poMask = nullptr;
-        MaskRef memory;
+    /// Planes of a float for each pixel, which the layers of one render take turns with.
+    struct SScratch {
+        const CGxShadingMask* poLastMask = nullptr;
+        MaskRef mask;                                                   ///< null when the last one is empty
+        const MaskRef key = std::make_shared<PX::CachedDeviceMemory>(); ///< without memory until a secondary needs it
     };
 
     // Those that take a `picture` make it refer to their result.
@@ -72,7 +74,7 @@ private:
     void FoldGammaSteps();
     bool bGrade(const IGxCompDataProvider& provider, double pixelSize, COperandInstance& instance);
     bool bRunLayers(VideoFrameRef& picture, double pixelSize);
-    bool bRunLayer(CLayer& layer, VideoFrameRef& picture, SDrawnMask& drawn);
+    bool bRunLayer(CLayer& layer, VideoFrameRef& picture, SScratch& scratch);
     /// A weight for each pixel of the frame; null on failure. The caller holds the masks' mutex.
     MaskRef DrawMask(CGxShadingMask& mask, const VideoFrameRef& frame);
     /// For a float for each pixel. True when the memory holds the content of that identity already.

@@ -1,4 +1,3 @@
-#include "Plexon/GPUVideoFrames.h"
 #include "gpu_compositing/Layer.h"
 #include "grading/GxGradingParamStorage.h"
 #include "masks/GxShadingMask.h"
@@ -118,7 +117,7 @@ bool COperator::bGrade(const IGxCompDataProvider& provider, double pixelSize, CO
 
 bool COperator::bRunLayers(VideoFrameRef& picture, double pixelSize) {
     std::vector<VideoFrameRef> beforeGroups;
-    SDrawnMask drawn;
+    SScratch scratch;
     for (size_t i = 0; i < mLayers.size(); ++i) {
         CLayer& layer = *mLayers[i];
         if (bIsOneOf(layer, {kGxGroupBegin})) {
@@ -126,7 +125,7 @@ bool COperator::bRunLayers(VideoFrameRef& picture, double pixelSize) {
         } else if (bIsOneOf(layer, {kGxGroupEnd})) {
             if (beforeGroups.empty() || !bFade(beforeGroups.back(), picture, layer.fOpacity)) return false;
             beforeGroups.pop_back();
-        } else if (layer.bRendersAt(pixelSize) && !bRunLayer(layer, picture, drawn)) {
+        } else if (layer.bRendersAt(pixelSize) && !bRunLayer(layer, picture, scratch)) {
             throw CGxRenderFailure("the layer " + layer.sTemplateName + " cannot be rendered");
         }
         if (mEngine.mColorIDGrading == mGrading &&
@@ -136,16 +135,17 @@ bool COperator::bRunLayers(VideoFrameRef& picture, double pixelSize) {
     return true;
 }
 
-bool COperator::bRunLayer(CLayer& layer, VideoFrameRef& picture, SDrawnMask& drawn) {
+bool COperator::bRunLayer(CLayer& layer, VideoFrameRef& picture, SScratch& scratch) {
     const CGxShaderParamStorage* const values = mGrading->poGetLayer(layer.nGetIndex());
     if (!values) return false;
     CGxShadingMask* const mask = layer.nMaskMode != 0 ? values->poFindShadingMask() : nullptr;
-    if (mask && mask != drawn.poMask) {
+    if (mask && mask != scratch.poLastMask) {
         const std::scoped_lock lock(GxGetMaskRasterMutex());
-        drawn = {mask, nullptr};
-        if (!mask->bIsEmpty() && !(drawn.memory = DrawMask(*mask, picture))) return false;
+        scratch.poLastMask = mask;
+        scratch.mask = nullptr;
+        if (!mask->bIsEmpty() && !(scratch.mask = DrawMask(*mask, picture))) return false;
     }
-    return layer.bRender(*values, picture, mask ? drawn.memory : nullptr);
+    return layer.bRender(*values, picture, mask ? scratch.mask : nullptr, scratch.key);
 }
 
 CGxZVCompositingEngine::MaskRef COperator::DrawMask(CGxShadingMask& mask, const VideoFrameRef& frame) {

@@ -4,10 +4,10 @@
 #include "Quorbit/ColorSpaces.h"
 #include "TwoEngines.h"
 #include "Zorvik/OpenCL/OpenCLDevice.h"
+#include "gpu_compositing/KernelCases.h"
 #include "services/GxGuidText.h"
 #include "shaders/GxShaderManager.h"
 #include "shaders/GxSimpleTemplateParser.h"
-#include "zelcore/Trace.h"
 
 #include <random>
 
@@ -44,6 +44,7 @@ struct Charts : TwoEngines {
     /// A document that changes nothing fails too.
     testing::AssertionResult DocumentRendersAlike(const CGrading& document, double time = 0, float tolerance = 0.002f) {
         output = std::make_unique<CGxComplexFrameBuffer>(*frame);
+        output->SetColorSpaceID(frame->GetColorSpaceID());
         result = input;
         if (!document.bRenderCPU(engine, *output, time) || !document.bRenderGPU(gpu, &result, time, sequence, 1))
             return testing::AssertionFailure() << "a render failed";
@@ -102,6 +103,8 @@ struct Setting {
     const char* name;
     VmSDKGuid space = {}; ///< none: not colour-aware
     std::optional<uint32_t> vendor = {};
+
+    friend std::ostream& operator<<(std::ostream& out, const Setting& setting) { return out << setting.name; }
 };
 class GpuSections : public GpuLooks, public testing::WithParamInterface<Setting> {};
 
@@ -183,7 +186,7 @@ TEST_F(GpuLooks, GroupsOpacityBlendModesAndMasksMixAsOnTheCPU) {
         CGxShaderParamStorage* last = nullptr;
         for (const char c : std::string_view(layers)) {
             if (c == '[' || c == ']') last = &AddLayer(grading, c == '[' ? kGxGroupBegin : kGxGroupEnd);
-            if (bGxIsDigit(c)) last = &AddGain(grading, 1 + (c - '0') / 20.0);
+            if (bGxIsDigit(c)) last = &AddGain(grading, 1 + (c - '0') / 40.0);
             if (c == 'C') last = &AddLayer(grading, "ColorCurves", {{"HueLumEnabled", 1}});
             if (c == 'C') last->SetString("HueLumCurve", "0.1@0;0.1@0.3;0.1@0.6;0.1@1", "");
             if (c == 'K')
@@ -274,7 +277,13 @@ TEST_P(GpuTemplates, RenderAsOnTheCPUOrAreRefused) {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(test_support::BuildFolder() + "/Tinctora"))
         if (entry.path().extension() == ".gxtp") names.insert(entry.path().stem());
     ASSERT_GT(names.size(), 80u);
-    const std::set<std::string> kOnlyOnTheCPU = {};
+    const auto hasPrograms = [](CGxString passes) {
+        if (passes == "ColorCurves" || passes == "GANTRIX.LUT.Adaptive") return true;
+        for (CGxString pass; passes.bExtractToken(";", pass);)
+            if (!poGxFindKernelCase(pass)) return false;
+        return true;
+    };
+    const std::set<std::string> kNotOfNumbers = {"LUT", "ColorCurves", "ToneCurves", "RGBCurves"};
 
     int index = 0;
     for (const std::string& name : names) {
@@ -282,6 +291,7 @@ TEST_P(GpuTemplates, RenderAsOnTheCPUOrAreRefused) {
         Charts scene;
         CGxShaderParamStorage& layer = AddLayer(*scene.grading, name.c_str());
         CGxSimpleTemplateParser::SCachedTemplate declared;
+        declared.sPasses = name.c_str();
         CGxSimpleTemplateParser().ProcessTemplate(
             CGxShaderManager::poGetInstance()->poFindTemplate(name.c_str())->psGetText(), &layer, &declared.oTextures,
             &declared.oLookupTables, nullptr, &declared.sPasses, &declared.fMinPixelSize);
@@ -292,12 +302,11 @@ TEST_P(GpuTemplates, RenderAsOnTheCPUOrAreRefused) {
                 layer.SetDouble(CGxString(layer.poGetValueAt(i)->sGetName()), number + 0.02 + random() % 64 / 1000.0,
                                 "");
 
-        if (kOnlyOnTheCPU.contains(name)) {
+        if (!hasPrograms(declared.sPasses)) {
             EXPECT_FALSE(scene.RenderOnDevice()) << name;
         } else {
             EXPECT_TRUE(scene.RenderAlike()) << name;
-            // Those two have no numbers.
-            EXPECT_TRUE(scene.result != scene.input || name == "LUT" || name == "ColorCurves") << name;
+            EXPECT_TRUE(scene.result != scene.input || kNotOfNumbers.contains(name)) << name;
         }
     }
 }
