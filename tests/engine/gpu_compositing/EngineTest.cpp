@@ -328,34 +328,47 @@ struct Everything : TwoEngines {
     CGxRef<CGxShadingMask> circle = CGxRef<CGxShadingMask>::Adopt(new CGxShadingMask(CGxShadingMask::kCircle));
 };
 
-TEST_F(GpuEngine, AnyOneFailureOfTheDeviceFailsTheRenderAndLeavesNothingBehind) {
-    for (const auto& [framework, aware] : {std::pair<uint32_t, bool>(ZV::kFrameworkCUDA, false), {2, true}}) {
-        const Traces traces;
-        for (size_t failing = 0;; ++failing) {
-            const auto device = RecordingDevice::Create(framework);
-            RecordingDevice::Record& record = device->GetRecord();
-            Everything scene(device, aware);
-            const size_t blocksBefore = record.blocksInUse, call = record.calls.size() + failing;
-            record.failingCall = call;
-            const size_t traced = traces.text.size();
-            const bool rendered = scene.RenderAll();
-            if (call >= record.calls.size()) {
-                EXPECT_TRUE(rendered && record.launches.size() > 15) << traces.text.substr(traced);
-                break;
-            }
-            if (record.calls[call] == "LoadTexture") continue; // it has no way to fail
-            ASSERT_FALSE(rendered) << record.calls[call] << ", call " << failing << " of framework " << framework;
-            ASSERT_TRUE(scene.result == scene.input);
-            ASSERT_NE(traces.text.find("failed: Error: ", traced), std::string::npos);
+struct Framework {
+    uint32_t code;
+    bool aware;
 
-            // A layer keeps its tables on the device for as long as it is valid.
-            Announce(scene.grading);
-            scene.RenderOnDevice("");
-            device->GetAssetCache().Clear();
-            ASSERT_EQ(record.blocksInUse, blocksBefore) << record.calls[call] << ", call " << failing;
-        }
+    friend std::ostream& operator<<(std::ostream& out, const Framework& framework) { return out << framework.code; }
+};
+class GpuDeviceFailures : public Accelerated, public testing::WithParamInterface<Framework> {};
+
+TEST_P(GpuDeviceFailures, AnyOneFailsTheRenderAndLeavesNothingBehind) {
+    const auto sound = RecordingDevice::Create(GetParam().code);
+    Everything whole(sound, GetParam().aware);
+    const size_t firstCall = sound->GetRecord().calls.size();
+    ASSERT_TRUE(whole.RenderAll());
+    const std::vector<std::string>& calls = sound->GetRecord().calls;
+    ASSERT_GT(sound->GetRecord().launches.size(), 15u);
+
+    for (size_t call = firstCall; call < calls.size(); ++call) {
+        // The first has no way to fail, and an argument that fails ends its launch as "Finalize" does.
+        if (calls[call] == "LoadTexture" || calls[call].starts_with("Add")) continue;
+        SCOPED_TRACE(testing::Message() << calls[call] << ", call " << call);
+        const auto device = RecordingDevice::Create(GetParam().code);
+        Everything scene(device, GetParam().aware);
+        RecordingDevice::Record& record = device->GetRecord();
+        const size_t blocksBefore = record.blocksInUse;
+        record.failingCall = call;
+        const Traces traces;
+        ASSERT_FALSE(scene.RenderAll());
+        ASSERT_TRUE(scene.result == scene.input && traces.Have("failed: Error: "));
+
+        // A layer keeps its tables on the device for as long as it is valid.
+        Announce(scene.grading);
+        scene.RenderOnDevice("");
+        device->GetAssetCache().Clear();
+        ASSERT_EQ(record.blocksInUse, blocksBefore);
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(On, GpuDeviceFailures,
+                         testing::Values(Framework{ZV::kFrameworkCUDA, false},
+                                         Framework{ZV::kFirstGenericFramework, true}),
+                         [](const auto& info) { return info.param.aware ? "GenericAware" : "CUDAPlain"; });
 
 TEST_F(GpuEngine, GammaStepsFoldIntoTheLayerRightBesideThem) {
     // "d" decodes and "e" encodes; "B" takes gamma steps, "L" is a LUT, "G" a gain, and "o" halves an opacity.

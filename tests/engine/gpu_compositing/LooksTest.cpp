@@ -28,6 +28,16 @@ Color Chart(int x, int y) {
     return {wave(0), wave(2.1f), wave(4.2f), 0.2f + 0.01f * x};
 }
 
+/// Sharpening in ACEScct can drive a signal to -50, where a float's last digits are more than the tolerance.
+Painter RelativeAboveOne(Painter paint) {
+    return [paint](int x, int y) {
+        Color color = paint(x, y);
+        for (float& c : color)
+            if (std::abs(c) > 1) c = std::copysign(1 + std::log(std::abs(c)), c);
+        return color;
+    };
+}
+
 struct Charts : TwoEngines {
     explicit Charts(ZV::DeviceRef on = test_support::GetOpenCLDevice()) : TwoEngines(std::move(on)) {
         Show(Chart, kChartWidth, kChartHeight);
@@ -42,7 +52,7 @@ struct Charts : TwoEngines {
     }
 
     /// A document that changes nothing fails too.
-    testing::AssertionResult DocumentRendersAlike(const CGrading& document, double time = 0, float tolerance = 0.002f) {
+    testing::AssertionResult DocumentRendersAlike(const CGrading& document, double time = 0) {
         output = std::make_unique<CGxComplexFrameBuffer>(*frame);
         output->SetColorSpaceID(frame->GetColorSpaceID());
         result = input;
@@ -50,7 +60,8 @@ struct Charts : TwoEngines {
             return testing::AssertionFailure() << "a render failed";
         if (Shows(*output, Chart, 0.004f)) return testing::AssertionFailure() << "the look does nothing";
         if (!Shows(*frame, PainterOf(input), 1e-3f)) return testing::AssertionFailure() << "the input was written";
-        return Shows(*output, PainterOf(result), tolerance);
+        const auto ofCPU = [&](int x, int y) { return At(*output, x, y); };
+        return Shows(*Paint(RelativeAboveOne(ofCPU), size[0], size[1]), RelativeAboveOne(PainterOf(result)), 0.002f);
     }
 };
 
