@@ -163,8 +163,10 @@ void CompareEngines(const std::string& what, const char* goal, const CGrading& d
 }
 
 /// Each edit brings new tables and a new vignette, so that the device's cache fills and must forget.
-void PrintDeviceMemoryOverEdits(CGrading& document) {
+void PrintDeviceMemoryOverEdits() {
     constexpr int kEdits = 1000, kReports = 4;
+    CGrading document;
+    document.SetParameter(kVignette, -1);
     DeviceRender render(512, 288);
     std::printf("  MiB on the device, every %d edits:", kEdits / kReports);
     for (int edit = 1; edit <= kEdits; ++edit) {
@@ -184,7 +186,7 @@ const Group kGpuGroup("engine.gpu-looks", [] {
     UseEverySection(everything, FromSystemPath(folder / "table.cube"));
     CompareEngines("basics", "", basics);
     CompareEngines("every section", " (goal 1.5)", everything);
-    PrintDeviceMemoryOverEdits(everything);
+    PrintDeviceMemoryOverEdits();
 });
 
 } // namespace
