@@ -24,7 +24,7 @@ struct DeviceStatistics {
 /** A device of the framework OpenCL. Its blocks and images are `cl_mem` handles.
  *
  *  The programs are the files in the folder "gpu_programs" beside this library, whose file "index" has a line
- *  "module file" for each file of a module. A build that fails traces the compiler's log (category "ZV", level 1). */
+ *  "module file" for each module. A build that fails traces the compiler's log (category "ZV", level 1). */
 class OpenCLDevice final : public Device {
 public:
     struct Options {

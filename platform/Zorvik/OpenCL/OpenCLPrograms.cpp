@@ -2,7 +2,6 @@
 
 #include "zelcore/Trace.h"
 
-#include <algorithm>
 #include <dlfcn.h>
 #include <filesystem>
 #include <fstream>
@@ -23,7 +22,7 @@ std::string FindUsualFolder() {
 OpenCLPrograms::OpenCLPrograms(OpenCLContext& context, std::string folder)
     : mContext(context), mFolder((folder.empty() ? FindUsualFolder() : folder) + "/") {
     std::ifstream index(mFolder + "index");
-    for (std::string module, file; index >> module >> file;) mFileOfModule.emplace(module, file);
+    for (std::string module, file; index >> module >> file;) mFileOfModule[module] = file;
 }
 
 OpenCLPrograms::~OpenCLPrograms() {
@@ -40,15 +39,12 @@ cl_program OpenCLPrograms::FindModule(const std::string& module) {
 }
 
 OpenCLKernel* OpenCLPrograms::LoadKernel(const std::string& module, const std::string& entry) {
-    for (auto [file, end] = mFileOfModule.equal_range(module); file != end; ++file) {
-        const cl_program program = GetProgram(file->second);
-        if (!program) continue;
-        const std::lock_guard lock(mMutex);
-        const auto [kernel, isNew] = mKernels.try_emplace({program, entry});
-        if (isNew && std::ranges::count(ListKernels(program), entry)) kernel->second = CreateKernel(program, entry);
-        if (kernel->second.kernel) return &kernel->second;
-    }
-    return nullptr;
+    const cl_program program = FindModule(module);
+    if (!program) return nullptr;
+    const std::lock_guard lock(mMutex);
+    const auto [kernel, isNew] = mKernels.try_emplace({program, entry});
+    if (isNew) kernel->second = CreateKernel(program, entry);
+    return kernel->second.kernel ? &kernel->second : nullptr;
 }
 
 std::vector<std::string> OpenCLPrograms::ListKernels() {
@@ -57,16 +53,12 @@ std::vector<std::string> OpenCLPrograms::ListKernels() {
     programs.erase(nullptr);
 
     std::vector<std::string> names;
-    for (const cl_program program : programs) std::ranges::move(ListKernels(program), std::back_inserter(names));
-    return names;
-}
-
-std::vector<std::string> OpenCLPrograms::ListKernels(cl_program program) const {
-    std::istringstream list(QueryText([&](size_t size, void* text, size_t* sizeOut) {
-        return mContext.cl.clGetProgramInfo(program, CL_PROGRAM_KERNEL_NAMES, size, text, sizeOut);
-    }));
-    std::vector<std::string> names;
-    for (std::string name; std::getline(list, name, ';');) names.push_back(name);
+    for (const cl_program program : programs) {
+        std::istringstream list(QueryText([&](size_t size, void* text, size_t* sizeOut) {
+            return mContext.cl.clGetProgramInfo(program, CL_PROGRAM_KERNEL_NAMES, size, text, sizeOut);
+        }));
+        for (std::string name; std::getline(list, name, ';');) names.push_back(name);
+    }
     return names;
 }
 

@@ -23,12 +23,11 @@ public:
 private:
     cl_program GetProgram(const std::string& file);
     cl_program Build(const std::string& file);
-    std::vector<std::string> ListKernels(cl_program program) const;
     OpenCLKernel CreateKernel(cl_program program, const std::string& entry) const;
 
     OpenCLContext& mContext;
     const std::string mFolder;
-    std::multimap<std::string, std::string> mFileOfModule;
+    std::map<std::string, std::string> mFileOfModule;
     std::mutex mMutex;
     std::map<std::string, cl_program> mPrograms; ///< by file
     std::map<std::pair<cl_program, std::string>, OpenCLKernel> mKernels;
