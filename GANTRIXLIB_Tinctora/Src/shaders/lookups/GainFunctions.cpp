@@ -16,8 +16,8 @@ void Table::CContrastFunction::Bake(float* pBuffer, const CGxMetaDataStorage&, c
     const double factor = std::exp2(fGet(kStops));
     for (uint32_t entry = 1; entry < kWidth; ++entry) {
         const double x = fGetInput(entry);
-        const double signal = fGxContrastStep(x, factor, bIsLinearMode());
-        const double light = bIsLinearMode() ? fGxUnclampedGamma24ToLinear(signal) : fToLinear(signal);
+        const double signal = fGxContrastStep(x, factor, bIsLinearModeOfVideo());
+        const double light = bIsLinearModeOfVideo() ? fGxUnclampedGamma24ToLinear(signal) : fToLinear(signal);
         Store(pBuffer, 0, entry, light / fToLinear(x));
     }
     Store(pBuffer, 0, 0, fLoad(pBuffer, 0, 1));

@@ -50,6 +50,9 @@ protected:
     /// Of the signal clamped to 0 to 1.
     double fToLinear(double signal) const;
     bool bIsSceneReferred() const { return mParams && mParams->mIsSceneReferred; }
+    /// For the functions whose linear mode takes the signal for a power of 2.4. PQ, HLG and ACEScct are none, and have
+    /// room above white without it.
+    bool bIsLinearModeOfVideo() const { return bIsLinearMode() && !bIsSceneReferred(); }
 
     /// Not-a-number becomes 0, and an infinity the largest float.
     void Store(float* pBuffer, int channel, uint32_t entry, double value) const;

@@ -60,7 +60,7 @@ void CGxShaderLookupTable::CWheelsFunction::Bake(float* pBuffer, const Tinctora:
     std::optional<CGxGraphicsRange> range;
     if (bIsSceneReferred()) range.emplace(mParams, mSettings);
     const auto light = [&](const SWheels& wheels, double x) {
-        if (bIsLinearMode()) return fGxUnclampedGamma24ToLinear(wheels.fWithoutKnees(x));
+        if (bIsLinearModeOfVideo()) return fGxUnclampedGamma24ToLinear(wheels.fWithoutKnees(x));
         if (!range) return fToLinear(wheels.fWithKnees(x));
         return fToLinear(range->fToWorking(wheels.fUpToPeak(range->fFromWorking(x), range->fGetPeak())));
     };
@@ -88,7 +88,7 @@ void CGxShaderLookupTable::CWheelsFunction::SetScriptVariables(const float* pBuf
             parser.SetVariable(sGxComponentName(name, channel), value);
         };
 
-        const bool linear = bIsLinearMode();
+        const bool linear = bIsLinearModeOfVideo();
         set("WheelsMinGain", linear ? slope(0) : 1);
         set("WheelsMinOffset", linear ? 0 : at(0) - parser.fGetVariable("zeroInLinearSpace.x", 0));
         set("WheelsMaxGain", linear ? slope(kLast - 1) : 1);
