@@ -272,8 +272,9 @@ void CGrading::SetHDR(bool hdr) {
     if (hdr == mHDR) return;
     mHDR = hdr;
     EditKeys([&](Key& key) {
+        // The default follows the value, or the switch alone would have every layer rendered.
         for (uint32_t i = key.nGetColorGroupEnd(); i-- > 0;)
-            if (bTakesHDR(*key.poGetLayer(i))) GxStoreNumber(*key.poGetWritableLayer(i), kGxHDR, hdr, hdr ? "1" : "0");
+            if (bTakesHDR(*key.poGetLayer(i))) key.poGetWritableLayer(i)->SetDouble(kGxHDR, hdr, hdr ? "1" : "0");
     });
 }
 

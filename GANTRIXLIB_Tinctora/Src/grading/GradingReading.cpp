@@ -4,6 +4,7 @@
 
 #include "grading/GxCameraLook.h"
 #include "grading/GxEmbeddedLUTs.h"
+#include "grading/GxTextScanner.h"
 #include "masks/GxShadingMask.h"
 #include "services/GxError.h"
 #include "services/GxHeapBuffer.h"
@@ -101,7 +102,7 @@ bool bReadElement(SContents& contents, CGxXMLFile& reader) {
 
 bool bReadText(SContents& contents, std::string_view bytes) try {
     CGxString text = "<?xml version=\"1.0\" ?>\n\n";
-    text += bytes;
+    text += GxWithoutByteOrderMark(bytes);
     CGxXMLFile reader;
     if (!reader.bOpen(text, /*isFile=*/false) || !reader.bReadChild() || !reader.bIsTag("Tinctora")) return false;
     contents.animation->GetData().poDetachKeyAt(0);

@@ -2,6 +2,7 @@
 
 #include "grading/GxGradingAnimation.h"
 #include "grading/GxGradingRules.h"
+#include "grading/GxTextScanner.h"
 #include "masks/GxShadingMask.h"
 #include "services/GxError.h"
 #include "services/GxLocalizationDictionary.h"
@@ -99,7 +100,8 @@ bool bReadLookLayers(SLook& look, CGxXMLFile& reader, bool keepColorSpace) {
 
 bool bReadLook(SLook& look, const CGxString& text, bool keepColorSpace) try {
     CGxXMLFile reader;
-    if (!reader.bOpen(text, /*isFile=*/false) || !reader.bReadChild() || !reader.bReadChild()) return false;
+    if (!reader.bOpen(CGxString(GxWithoutByteOrderMark(text)), /*isFile=*/false)) return false;
+    if (!reader.bReadChild() || !reader.bReadChild()) return false;
     bool hadMask = false;
     do {
         if (reader.bIsTag("shaders")) {

@@ -2,9 +2,11 @@
 
 #include "DocumentTesting.h"
 
+#include "Quorbit/ColorSpaces.h"
 #include "cpu_compositing/GxCPUCompositingEngine.h"
 #include "frame_buffers/GxComplexFrameBuffer.h"
 #include "frame_buffers/GxFastFrameBuffer.h"
+#include "support/DebugEntry.h"
 #include "support/FfmpegFilter.h"
 
 #include <thread>
@@ -40,8 +42,9 @@ struct Picture {
     std::vector<float> rgba;
 };
 
-Picture Render(Engine& engine, const CGrading& document, Picture picture, double time = 0) {
+Picture Render(Engine& engine, const CGrading& document, Picture picture, double time = 0, VmSDKGuid space = {}) {
     const auto frame = picture.ToFrame();
+    frame->SetColorSpaceID(space);
     EXPECT_TRUE(document.bRenderCPU(engine, *frame, time)) << engine.eGetLastError();
     for (int y = 0; y < picture.height; ++y)
         frame->ReadPixelsFloat(y, 0, picture.width, &picture.rgba[4 * y * picture.width]);
@@ -304,6 +307,37 @@ TEST_P(ThePanel, ASectionThatIsOffIsAsIfItWereEmpty) {
             loaded->SetBoolParameter(toggle, true);
             EXPECT_LE(Distance(Render(mEngine, *loaded, chart), on), 1e-4) << toggle;
         }
+}
+
+TEST_P(ThePanel, ASlightMoveIsSlightInEveryWorkingSpace) {
+    const test_support::DebugEntry on("QB::ColorSpaceUtils::IsNewColorManagementEnabled", "true");
+    const Settings kMoves = {{kExposure, "0.0001"},
+                             {kContrast, "0.01"},
+                             {kShadows, "0.01"},
+                             {kShadowTint, "1,1,1.001"},
+                             {kLumaCurve, "0@0;0.5001@0.5;1@1"},
+                             {kWheelsMidtones, "0.0001,0,0"},
+                             {kSecondaryMidtones, "0.0001,0,0"},
+                             {kSecondaryContrast, "0.01"}};
+    const Picture greys = Picture::Of(40, 1, [](int x, int) { return Grey(0.15 + x / 100.0); });
+    mEngine.SetColorSpaceAware(true);
+    for (const Setting& move : kMoves) {
+        const auto document = Make({{kKeyRange, "1,1,1"}, move});
+        for (const VmSDKGuid& space : {QB::kRec709SDKColorSpaceID, QB::kRec2100PQSDKColorSpaceID,
+                                       QB::kRec2100HLGSDKColorSpaceID, QB::kACEScctSDKColorSpaceID})
+            EXPECT_LE(Distance(Render(mEngine, *document, greys, 0, space), greys), 0.002)
+                << "parameter " << move.first << ", space " << int{space.bytes[2]};
+    }
+}
+
+TEST_P(ThePanel, SwitchingHDRAloneChangesNoBit) {
+    auto document = Make({});
+    for (int i = 0; i < 3; ++i) {
+        document->SetHDR(!document->bIsHDR());
+        EXPECT_EQ(Distance(Render(mEngine, *document, Chart()), Chart()), 0) << i;
+        document = Read(document->GetSaveText());
+        EXPECT_EQ(document->bIsHDR(), mHDR == (i == 1));
+    }
 }
 
 TEST_P(ThePanel, ToneFollowsItsFormulas) {

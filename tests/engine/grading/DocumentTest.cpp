@@ -230,6 +230,13 @@ TEST_F(Documents, FactoriesMakeThePresetOrTheKey) {
                  CGrading::poCreateFromLookText("<look>", ""));
 }
 
+TEST_F(Documents, ATextEditorsByteOrderMarkIsPassedOver) {
+    const std::string mark = "\xEF\xBB\xBF";
+    const auto loaded = Read(mark + Document({{kTint, "9"}})->GetSaveText().pcGetText());
+    EXPECT_TRUE(loaded && loaded->dGetParameter(kTint) == 9);
+    EXPECT_TRUE(CGrading().bSetStringParameter(kPreset, CGxString(File("a.look", mark + kLook)), true));
+}
+
 TEST_F(Documents, AnOlderDocumentBecomesItsOwnPresetOnce) {
     CGrading document;
     AddCorrection(document, 0, 0.5);
