@@ -18,6 +18,10 @@ namespace Tinctora {
 
 using Engine = CGxCPUCompositingEngine;
 
+std::unique_ptr<Engine> poGxCreateCPUCompositingEngine(const zelmediatypes::color::ColorManagementSettings& settings) {
+    return std::unique_ptr<Engine>(new (std::nothrow) Engine(settings));
+}
+
 Engine::CGxCPUCompositingEngine(const zelmediatypes::color::ColorManagementSettings& settings) {
     mEnvironment.settings = settings;
     for (ReadoutBank& bank : mReadouts)

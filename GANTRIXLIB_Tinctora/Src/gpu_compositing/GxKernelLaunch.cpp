@@ -31,7 +31,7 @@ SGxDimensions GxKernelBlockSize(const ZV::DeviceRef& device) {
     return device->GetVendor() < std::size(kVendors) ? kVendors[device->GetVendor()].block : SGxDimensions();
 }
 
-SGxDimensions GxKernelGrid(uint32_t nWidth, uint32_t nHeight, const SGxDimensions& block) {
+SGxDimensions GxKernelGridSize(const SGxDimensions& block, uint32_t nWidth, uint32_t nHeight) {
     return {(nWidth + block.x - 1) / block.x, (nHeight + block.y - 1) / block.y};
 }
 

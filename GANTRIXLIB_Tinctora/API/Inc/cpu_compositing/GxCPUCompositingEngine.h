@@ -130,4 +130,8 @@ private:
     SWorkCounts mWorkCounts;
 };
 
+/// Null when memory runs out.
+std::unique_ptr<CGxCPUCompositingEngine>
+poGxCreateCPUCompositingEngine(const zelmediatypes::color::ColorManagementSettings& settings);
+
 } // namespace Tinctora

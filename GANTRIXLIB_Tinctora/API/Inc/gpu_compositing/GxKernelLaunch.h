@@ -20,7 +20,7 @@ struct SGxDimensions {
 /// The block that suits the device's framework and vendor.
 SGxDimensions GxKernelBlockSize(const ZV::DeviceRef& device);
 /// As many blocks as cover a picture.
-SGxDimensions GxKernelGrid(uint32_t nWidth, uint32_t nHeight, const SGxDimensions& block);
+SGxDimensions GxKernelGridSize(const SGxDimensions& block, uint32_t nWidth, uint32_t nHeight);
 /// Such a device gets curve tables transposed.
 inline bool bGxIsIntelOpenCLDevice(const ZV::DeviceRef& device) {
     return device->GetVendor() == ZV::kVendorIntel && device->GetDeviceFramework() == ZV::kFrameworkOpenCL;
@@ -169,8 +169,9 @@ template <class Layout, class... Values>
 int32_t nGxRunKernel(const ZV::DeviceRef& device, const std::string& sModule, const std::string& sEntry,
                      uint32_t nWidth, uint32_t nHeight, const Values&... values) {
     const SGxDimensions block = GxKernelBlockSize(device);
-    return nGxLaunchKernel<Layout>(device, hGxFindKernel(device, sModule, sEntry), GxKernelGrid(nWidth, nHeight, block),
-                                   block, GxMakeKernelArgs<Layout>(values...));
+    return nGxLaunchKernel<Layout>(device, hGxFindKernel(device, sModule, sEntry),
+                                   GxKernelGridSize(block, nWidth, nHeight), block,
+                                   GxMakeKernelArgs<Layout>(values...));
 }
 
 } // namespace Tinctora
