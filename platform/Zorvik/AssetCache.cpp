@@ -23,6 +23,7 @@ void AssetCache::Insert(const Guid& identity, std::shared_ptr<void> asset, uint6
     Assets forgotten; // freed after the lock
     const std::lock_guard lock(mMutex);
     if (const auto old = mByIdentity.find(identity); old != mByIdentity.end()) Forget(old->second, forgotten);
+    if (GetCost(size) > mByteLimit) return;
     mAssets.push_front({identity, std::move(asset), size});
     mByIdentity[identity] = mAssets.begin();
     mByteCount += GetCost(size);

@@ -108,6 +108,8 @@ TEST(AssetCache, ForgetsWhatWasUnusedLongest) {
     EXPECT_FALSE(cache.Find(b, size, ZV::kAssetLookupTable));
     EXPECT_TRUE(cache.Find(a, size, ZV::kAssetLookupTable));
     EXPECT_EQ(cache.GetByteCount(), 20000u);
+    cache.Insert(b, std::make_shared<int>(), 30000, {});
+    EXPECT_EQ(cache.GetByteCount(), 20000u) << "what can never fit drives nothing out";
 }
 
 TEST(CachedDeviceMemory, OnlyPublishedContentIsFoundAgain) {
