@@ -158,8 +158,8 @@ bool bGxInsertLookupTableTexture(const ZV::DeviceRef& device, const void*, const
 
 int32_t UploadColorParams(const char* sLabel, const ZV::DeviceRef& device, const Guid& identity,
                           const std::shared_ptr<ZV::ColorConvertParams>& params, std::shared_ptr<void>& block,
-                          const char* sModule, std::source_location where) {
-    const uint64_t nGlobal = nFindColorGlobal(device, sModule ? sModule : sLabel);
+                          std::source_location where) {
+    const uint64_t nGlobal = nFindColorGlobal(device, sLabel);
     const int32_t nResult = ZV::CopyColorParams(device, nGlobal, params, identity, block);
     if (nResult >= 0) return nResult;
     GxLogDeviceFailure(device, "Error: CopyColorParams API failed", nResult, where);

@@ -120,7 +120,7 @@ std::shared_ptr<void> CGxZVTexture::pvOnDevice(const ZV::DeviceRef& device, bool
 bool bGxLoadAndBindZVTexture(ZV::Texture* poTexture, const ZV::DeviceRef& device, const char* sModule,
                              const char* sReference, void* pData, uint32_t nPitch, uint32_t nWidth, uint32_t nHeight,
                              uint32_t nDepth, ZV::AddressMode eAddress, ZV::FilterMode eFilter,
-                             zelmediatypes::PixelFormat format, bool bNormalized, bool bCopy) {
+                             zelmediatypes::PixelFormat format, bool bNormalized) {
     ZV::Texture& texture = *poTexture = {};
     const uint32_t nFramework = device->GetDeviceFramework();
     if (!pData || nFramework > ZV::kLastFramework) return false;
@@ -129,7 +129,7 @@ bool bGxLoadAndBindZVTexture(ZV::Texture* poTexture, const ZV::DeviceRef& device
 
     if (nFramework == ZV::kFrameworkOpenCL)
         return bBindOnOpenCL(texture, device, {pData, 0, nPitch, nWidth, nHeight, nDepth, format},
-                             bCopy || eFilter == ZV::kFilterLinear);
+                             eFilter == ZV::kFilterLinear);
     if (nFramework == ZV::kFrameworkCUDA)
         texture = ZV::LoadTexture(device, sModule, sReference, eAddress, eFilter,
                                   bNormalized ? ZV::kNormalizedCoordinates : 0);

@@ -35,11 +35,10 @@ bool bGxInsertLookupTableTexture(const ZV::DeviceRef& device, const void*, const
                                  uint32_t nWidth, uint32_t nHeight, uint32_t nDepth, zelmediatypes::PixelFormat format,
                                  ZV::Texture& texture);
 
-/** `ZV::CopyColorParams` for the module `sLabel`. A failure is logged with that label, as one of the caller's place.
- *  A launch whose label is not its module names that too. */
+/// `ZV::CopyColorParams` for the module `sLabel`. A failure is logged with that label, as one of the caller's place.
 int32_t UploadColorParams(const char* sLabel, const ZV::DeviceRef& device, const zelcore::utility::Guid& identity,
                           const std::shared_ptr<ZV::ColorConvertParams>& params, std::shared_ptr<void>& block,
-                          const char* sModule = nullptr, std::source_location where = std::source_location::current());
+                          std::source_location where = std::source_location::current());
 
 zelcore::logging::LogValue GxMakeLogValue(std::string sText);
 /// A record for the host's log and a trace on "zelcore.StructuredLogging", both with the result and the vendor.

@@ -37,11 +37,11 @@ private:
  * depth of 0 two dimensions. Names, modes and `bNormalized` are for CUDA; an OpenCL kernel brings its own sampler.
  *
  *  Where OpenCL can, the texture is the block itself, which must then live and stay as it is while the texture is in
- *  use. With `bCopy`, with a linear filter (tables outlive their blocks in the cache) and under the debug key
+ *  use. With a linear filter (tables outlive their blocks in the cache) and under the debug key
  *  "ZV.disable_cl_khr_image2d_from_buffer" it is always a copy. After a failure the caller drops the texture. */
 bool bGxLoadAndBindZVTexture(ZV::Texture* poTexture, const ZV::DeviceRef& device, const char* sModule,
                              const char* sReference, void* pData, uint32_t nPitch, uint32_t nWidth, uint32_t nHeight,
                              uint32_t nDepth, ZV::AddressMode eAddress, ZV::FilterMode eFilter,
-                             zelmediatypes::PixelFormat format, bool bNormalized, bool bCopy = false);
+                             zelmediatypes::PixelFormat format, bool bNormalized);
 
 } // namespace Tinctora
