@@ -136,8 +136,9 @@ void CGxMaskTriangles::AddTriangle(const SVertex& first, const SVertex& second, 
     SRecord& record = mRecords.emplace_back();
     for (size_t i = 0; i < p.size(); ++i) {
         const SCorner from = p[(i + 1) % 3], to = p[(i + 2) % 3];
-        const float a = to.y - from.y, b = from.x - to.x;
-        record.edges[i] = {a, b, -(b * to.y + a * to.x)};
+        // In floats the two products would cancel for an edge that passes near the origin, and leave a crack there.
+        const double a = double(to.y) - from.y, b = double(from.x) - to.x;
+        record.edges[i] = {float(a), float(b), float(-(b * to.y + a * to.x))};
         record.coverage[i] = float(vertices[i]->fCoverage);
         record.exponent[i] = float(vertices[i]->fExponent);
         record.weight[i] = float(vertices[i]->fWeight);

@@ -241,17 +241,17 @@ TEST(ZVTexture, ABufferIsWrappedOnlyWhereThatIsSafe) {
     static const ZV::OpenCLEntryPoints cl = WrappingDriver::Make();
     const auto device = ZV::OpenCLDevice::Open({.entryPoints = &cl});
     const auto block = ZV::AllocateDeviceMemory(device, 256 * 4 * 16);
-    const auto wraps = [&](uint32_t width, uint32_t depth, bool copy = false) {
+    const auto wraps = [&](uint32_t width, uint32_t depth, ZV::FilterMode filter = ZV::kFilterPoint) {
         ZV::Texture texture;
         WrappingDriver::wrapped = 0;
         EXPECT_TRUE(bGxLoadAndBindZVTexture(&texture, device, "M", "t", block.get(), 0, width, 2, depth,
-                                            ZV::kAddressClamp, ZV::kFilterPoint, ZV::kFloatPixels, false, copy));
+                                            ZV::kAddressClamp, filter, ZV::kFloatPixels, false));
         return WrappingDriver::wrapped == 1;
     };
     EXPECT_TRUE(wraps(256, 0));
     EXPECT_FALSE(wraps(255, 0));
     EXPECT_FALSE(wraps(256, 2));
-    EXPECT_FALSE(wraps(256, 0, true));
+    EXPECT_FALSE(wraps(256, 0, ZV::kFilterLinear)) << "a table outlives its block";
     WrappingDriver::refuses = true;
     EXPECT_FALSE(wraps(256, 0));
     WrappingDriver::refuses = false;
@@ -288,6 +288,23 @@ TEST(MaskOnDevice, VignettesEqualTheScan) {
             mask.GetVignette() = {40, roundness, 60};
             EXPECT_EQ(CountDifferences(mask, width, height), 0u) << width << " " << roundness;
         }
+}
+
+TEST(MaskOnDevice, EdgesThatPassNearTheOriginLeaveNoCracks) {
+    // One of a square vignette's edges runs through the frame's corner.
+    Mask vignette(Mask::kVignette);
+    vignette.GetVignette() = {77, -93, 53};
+    EXPECT_EQ(CountDifferences(vignette, 320, 180), 0u);
+
+    Mask large;
+    AddCorners(First(large), {{-3500, -3500}, {3577, -3500}, {3577, 3577}, {-3500, 3577}});
+    EXPECT_EQ(CountDifferences(large, 64, 64), 0u);
+}
+
+TEST(MaskOnDevice, AnOutlineThatCrossesItselfEqualsTheScan) {
+    Mask star;
+    AddCorners(First(star), {{32.5, 2.5}, {50.5, 58.5}, {3.5, 23.5}, {61.5, 23.5}, {14.5, 58.5}});
+    EXPECT_EQ(CountDifferences(star, 64, 64), 0u);
 }
 
 TEST(MaskOnDevice, DrawnContoursEqualTheScan) {

@@ -195,6 +195,8 @@ public:
     /// Those of the last line, which ascend by their right ends. Answers how many; 0 when memory runs out.
     uint32_t nAppendEdges(std::vector<SEdgeRecord>& records) const;
 
+    /// As of the last `Tessellate`. It misses a spiral about the first sample, of which GLU makes one fan.
+    bool bCrossesItself() const { return mCombinedVertices != 0; }
     /// Built again only for another raster or shape. The sign of the contour is not in them.
     const CGxMaskTriangles& BuildTriangleBins(uint32_t width, uint32_t height, CGx2Vector scale, CGx2Vector offset);
     int32_t nRasterizeOnGPU(const std::shared_ptr<ZV::Device>& device,
