@@ -248,8 +248,8 @@ CGxString CGxCPUInfo::sGetEnabledFeatures() const { return ListNames(abEnabled);
 CGxString CGxCPUInfo::sGetEnabledFeatures2() const { return ListNames(abEnabled2); }
 
 CGxCPUInfo& GetEngineCpuInfo() {
-    static auto* const info = new CGxCPUInfo;
-    return *info;
+    static CGxCPUInfo info; // the plug-in has one, and leaves nothing behind when it is unloaded
+    return info;
 }
 
 const CGxString& GetCpuFeatureName(int feature) {

@@ -79,7 +79,9 @@ void CGxString::Swap(CGxString& other) noexcept {
 
 const CGxString& CGxString::sEmpty() {
     // Never destroyed: the destructors of other process-wide objects may still ask for it.
-    static const CGxString& empty = *new CGxString;
+    // Never destroyed; and not on the heap, where an unloaded plug-in would leave it.
+    alignas(CGxString) static char storage[sizeof(CGxString)];
+    static const CGxString& empty = *new (storage) CGxString;
     return empty;
 }
 

@@ -109,7 +109,7 @@ private:
     void DeriveHints(const DetectedFlags& reported);
 };
 
-/// The record of the process, from which all kernels choose. It is never destroyed.
+/// The record of the process, from which all kernels choose.
 CGxCPUInfo& GetEngineCpuInfo();
 
 /// Such as "SSE4.1"; empty for a number that is no feature.
