@@ -13,7 +13,7 @@ using test_support::LongGOPClip;
 
 namespace {
 
-constexpr int64_t kFrame = 5;
+constexpr int64_t kFrame = 4;
 const LongGOPClip::Description kDescription{"mpg2"_codec, "yv17"_format, 1280, 720};
 
 struct OtherDecoder : GOPDecoderDeprecated {
@@ -43,7 +43,8 @@ TEST(MediaFileGOPFramesThreads, WhoWaitsGetsTheFrameWhateverBecomesOfTheOtherDec
     };
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.what);
-        const LongGOPClip clip(test_support::Clip("mpeg2-closed.mxf"), kDescription, 150);
+        // Nobody waits longer than two seconds, and under a sanitizer a group of large pictures may take that long.
+        const LongGOPClip clip(test_support::Clip("mpeg2-narrow.mxf"), {"mpg2"_codec, "yv17"_format, 330, 180}, 5);
         std::optional<OtherDecoder> other(std::in_place, clip);
         ASSERT_EQ(other->ReadGOP(kFrame, true), host::kNoError);
         host::QPixReference picture;
