@@ -323,7 +323,7 @@ TEST_P(GpuTemplates, RenderAsOnTheCPUOrAreRefused) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Part, GpuTemplates, testing::Range(0, kTemplateParts));
+INSTANTIATE_TEST_SUITE_P(Some, GpuTemplates, testing::Range(0, kTemplateParts));
 
 using ZelgradeOnGpu = Zelgrade;
 
