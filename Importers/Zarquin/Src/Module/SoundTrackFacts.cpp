@@ -23,6 +23,13 @@ constexpr SampleLayout kSampleLayouts[] = {{16, 16, 3, 8}, {24, 24, 4, 9}, {32, 
 /// A-law is decoded to 16 bits.
 constexpr SampleLayout kALawLayout = {8, 16, 3, 3};
 
+/// Null when nobody reads samples of that size.
+const SampleLayout* FindSampleLayout(uint32_t bits, SampleForm form) {
+    if (form == SampleForm::aLaw && bits == kALawLayout.quantizationBits) return &kALawLayout;
+    const auto* layout = std::ranges::find(kSampleLayouts, bits, &SampleLayout::quantizationBits);
+    return layout == std::end(kSampleLayouts) ? nullptr : layout;
+}
+
 uint32_t GetSampleRate(const MSDK::Pro::Types::Rational* rate) {
     if (!rate || rate->denominator() == 0) return 0;
     const float hertz = static_cast<float>(rate->numerator()) / static_cast<float>(rate->denominator());
@@ -63,11 +70,10 @@ uint32_t GetSoundTrackKind(const Structural::EssenceContainerData& container, bo
 bool SetSampleLayout(TrackAudioInfo& info, const Structural::GenericSoundEssenceDescriptor& sound, SampleForm form) {
     info.mNumChannels = sound.channelCount() ? sound.channelCount()->value() : 0;
     info.mSampleRate = GetSampleRate(sound.audioSamplingRate());
-    const uint32_t bits = sound.quantizationBits() ? sound.quantizationBits()->value() : 0;
-    const auto* layout = std::ranges::find(kSampleLayouts, bits, &SampleLayout::quantizationBits);
-    if (form == SampleForm::aLaw && bits == kALawLayout.quantizationBits) layout = &kALawLayout;
+    const SampleLayout* layout =
+        FindSampleLayout(sound.quantizationBits() ? sound.quantizationBits()->value() : 0, form);
     // A damaged number of channels must not size buffers.
-    if (layout == std::end(kSampleLayouts) || info.mNumChannels > host::kMaximumAudioChannels) return false;
+    if (!layout || info.mNumChannels > host::kMaximumAudioChannels) return false;
     info.mBitsPerSample = layout->bitsPerSample;
     info.mSampleType = form == SampleForm::bigEndian ? layout->bigEndianType : layout->type;
     return true;
