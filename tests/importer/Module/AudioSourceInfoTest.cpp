@@ -55,7 +55,7 @@ TEST(AudioSourceInfo, TellsLengthsAndLayout) {
         {"29.97", {{.bits = 24}}, {.editRate = {30000, 1001}}, 9609, 1601, 1, 24, 4, kNtsc},
         {"59.94", {{.bits = 32}}, {.editRate = {60000, 1001}}, 4804, 800, 1, 32, 5, {0, 801, 1602, 2402, 3203, 4004}},
         {"119.88", {{}}, {.editRate = {120000, 1001}}, 2402, 400, 1, 16, 3, {0, 400, 801, 1201, 1602, 2002}},
-        {"open duration", {{}}, {.duration = -1}, 160160, 1601, 1, 16, 3},
+        {"open duration", {{}}, {.duration = -1}, 160160, 1920, 1, 16, 3},
         {"another sampling rate", {{.channels = 2}, {}, {.sampleRate = 44100}}, {}, 11520, 1920, 3, 16, 3},
         {"another size", {{.channels = 2}, {.bits = 24}}, {}, 11520, 1920, 2, 16, 3},
         {"A-law", {{.bits = 8, .coding = SoundCoding::aLaw}}, {}, 11520, 1920, 1, 16, 3},

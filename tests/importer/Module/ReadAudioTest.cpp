@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <fstream>
 #include <random>
 
 using namespace Zarquin;
@@ -64,37 +65,72 @@ TEST(ReadAudio, TheHostGetsTheSamplesOfTheFile) {
     }
 }
 
-TEST(ReadAudio, SoundFilesOfAClipAreItsChannels) {
-    const HostedImporter importer;
-    const test_support::TemporaryFolder folder;
+constexpr int kSoundFiles = 4;
+constexpr uint32_t kSamplesOfFile = 48000;
+
+std::string SoundFile(const test_support::TemporaryFolder& folder, int i) {
+    return folder / ("sound" + std::to_string(i) + ".mxf");
+}
+
+/// A file of pictures, "pictures.mxf", and those of its sound. Sample n of file i is 1000 * i + n.
+void WriteClipOfSeveralFiles(const test_support::TemporaryFolder& folder) {
     std::vector<std::string> soundFiles;
-    for (uint32_t i = 0; i < 4; ++i) {
-        // Sample n of track i is 1000 * i + n.
-        SoundTrack track{.samples = Bytes(2 * 48000)};
-        for (uint32_t n = 0; n < 48000; ++n) {
+    for (int i = 0; i < kSoundFiles; ++i) {
+        SoundTrack track{.samples = Bytes(2 * kSamplesOfFile)};
+        for (uint32_t n = 0; n < kSamplesOfFile; ++n) {
             const auto sample = static_cast<int16_t>(1000 * i + n);
             std::memcpy(&track.samples[2 * n], &sample, 2);
         }
-        soundFiles.push_back(folder / ("sound" + std::to_string(i) + ".mxf"));
+        soundFiles.push_back(SoundFile(folder, i));
         WriteOPAtom(soundFiles.back(), track);
     }
-    const std::string pictures = test_support::Clip("opatom-video.mxf");
     std::vector<AccessUnit> units;
-    for (Bytes& packet : test_support::ReadFfmpegStream(pictures, SIZE_MAX).packets)
+    for (Bytes& packet : test_support::ReadFfmpegStream(test_support::Clip("opatom-video.mxf"), SIZE_MAX).packets)
         units.emplace_back(std::move(packet));
     WriteOPAtom(folder / "pictures.mxf", units,
                 {.pictureCoding = coding::kDNxHD,
                  .pictureContainer = container::kVC3Frames,
                  .adjust = [&](Metadata& metadata) { test_support::TakeTracksOf(soundFiles, metadata); }});
+}
 
-    const OpenClip clip(importer, folder / "pictures.mxf");
-    ASSERT_EQ(clip.information->audioChannels, 4u);
-    EXPECT_EQ(clip.information->audioDuration, 48000);
+void ExpectSoundOfSeveralFiles(const OpenClip& clip, int start, int count) {
+    ASSERT_EQ(clip.information->audioChannels, uint32_t{kSoundFiles});
+    EXPECT_EQ(clip.information->audioDuration, kSamplesOfFile);
     std::vector<float> expected;
-    for (int i = 12345; i < 12345 + 20000; ++i)
-        for (int channel = 0; channel < 4; ++channel)
-            expected.push_back(static_cast<int16_t>(1000 * channel + i) / 32768.f);
-    EXPECT_EQ(ReadAudio(clip, 12345, 20000), expected);
+    for (int i = start; i < start + count; ++i)
+        for (int file = 0; file < kSoundFiles; ++file)
+            expected.push_back(static_cast<int16_t>(1000 * file + i) / 32768.f);
+    EXPECT_EQ(ReadAudio(clip, start, count), expected);
+}
+
+TEST(ReadAudio, SoundFilesOfAClipAreItsChannels) {
+    const HostedImporter importer;
+    const test_support::TemporaryFolder folder;
+    WriteClipOfSeveralFiles(folder);
+    ExpectSoundOfSeveralFiles(OpenClip(importer, folder / "pictures.mxf"), 12345, 20000);
+}
+
+TEST(ReadAudio, SoundFilesMayStillBeWritten) {
+    const HostedImporter importer;
+    const test_support::TemporaryFolder folder;
+    WriteClipOfSeveralFiles(folder);
+    constexpr int kWritten = 30000;
+    std::vector<std::string> finished;
+    for (int i = 0; i < kSoundFiles; ++i) {
+        std::ifstream file(SoundFile(folder, i), std::ios::binary);
+        finished.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+        // Until the end is known, every duration is -1.
+        std::string bytes = finished.back().substr(0, finished.back().size() - 2 * (kSamplesOfFile - kWritten));
+        const std::string duration("\0\0\0\0\0\0\xbb\x80", 8);
+        for (size_t at; (at = bytes.find(duration)) != std::string::npos;) bytes.replace(at, 8, 8, '\xff');
+        std::ofstream(SoundFile(folder, i), std::ios::binary) << bytes;
+    }
+    OpenClip clip(importer, folder / "pictures.mxf");
+    ExpectSoundOfSeveralFiles(clip, 12345, kWritten - 12345);
+
+    for (int i = 0; i < kSoundFiles; ++i) std::ofstream(SoundFile(folder, i), std::ios::binary) << finished[i];
+    ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+    ExpectSoundOfSeveralFiles(clip, 0, kSamplesOfFile);
 }
 
 TEST(ReadAudio, ReadsGoOnAndEndInSilence) {

@@ -177,13 +177,10 @@ int32_t Zarquin::SoundDescription::AddTrack(const Structural::Preface& preface,
     SetEditRate(info, track.editRate());
 
     const TrackSpan span = LeaveOutLeadingFrames(GetTrackSpan(preface, container, track), info);
-    if (span.length < 0 && mTiming.mFrameRateNum != 0) {
+    SetLength(info, span.length);
+    if (span.length < 0 && mTiming.mFrameRateNum != 0)
         info.mDurationInSamples =
             ScaleLength(mTiming.mFrameRateDen, mTiming.mDuration, info.mSampleRate, mTiming.mFrameRateNum);
-        info.mSamplesPerEditUnit = ScaleLength(mTiming.mFrameRateDen, 1, info.mSampleRate, mTiming.mFrameRateNum);
-    } else {
-        SetLength(info, span.length);
-    }
     if (mInfo.mTracks.empty()) {
         if (mIsOp1b && container.bodySID()) info.mBodySID = *container.bodySID();
         info.mNumChannels = 0;
