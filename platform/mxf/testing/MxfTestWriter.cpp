@@ -94,8 +94,8 @@ Bytes MakeSound(const SoundTrack& track, uint64_t first, uint64_t count) {
 
 /// First sample frame of an edit unit. At 29.97 frames: 0, 1602, 3203, 4805, 6406, 8008.
 uint64_t FirstSample(const SoundTrack& track, const Types::Rational& editRate, uint64_t editUnit) {
-    const uint64_t rate = editRate.numerator();
-    return (2 * editUnit * track.sampleRate * editRate.denominator() + rate) / (2 * rate);
+    const uint64_t rate = editRate.numerator(), carry = static_cast<uint64_t>(track.carry * rate);
+    return (editUnit * track.sampleRate * editRate.denominator() + carry) / rate;
 }
 
 Bytes MakeSoundOfEditUnit(const SoundTrack& track, const Types::Rational& editRate, uint64_t editUnit) {

@@ -84,6 +84,9 @@ struct SoundTrack {
     /** Interleaved, little-endian. Behind them, and without any, sample frame n holds n in every channel, plus 1000 for
      *  each channel before it. */
     Bytes samples{};
+    /** What is left of a sample from before the first edit unit, when they hold no whole number of samples. With a half
+     *  each begins at the nearest sample, with 0 at the one before. */
+    double carry = 0.5;
 };
 
 /** One ANC packet or VBI line, as it lies in the data element of an edit unit. */

@@ -161,6 +161,53 @@ std::vector<int32_t> Count(uint32_t first, uint32_t count) {
     return samples;
 }
 
+TEST(MediaFileAudioReads, EditUnitsMayHoldNoWholeNumberOfSamples) {
+    constexpr double kNearest = 0.5, kDown = 0, kUp = 0.99999, kCutOut = 0.3;
+    const struct {
+        uint32_t sampleRate;
+        Types::Rational editRate;
+        double carry = kNearest;
+        bool isOp1b = false, isCountedInSamples = false;
+    } cases[] = {{44100, {24, 1}},
+                 {44100, {24, 1}, kDown},
+                 {44100, {24, 1}, kNearest, true},
+                 {44100, {24000, 1001}},
+                 {32000, {30000, 1001}, kUp},
+                 {88200, {30000, 1001}, kUp},
+                 {11025, {60000, 1001}},
+                 {48000, {30000, 1001}, kCutOut},
+                 {48000, {30000, 1000}},
+                 {48000, {30000, 1001}, kNearest, false, true},
+                 {48000, {30000, 1001}, kNearest, true, true}};
+    const test_support::TemporaryFolder folder;
+    for (const auto& test : cases) {
+        SCOPED_TRACE(testing::Message() << test.sampleRate << " at " << test.editRate.numerator() << ", "
+                                        << test.carry);
+        constexpr uint32_t kEditUnits = 120;
+        const std::vector<AccessUnit> pictures(kEditUnits, Bytes(10));
+        const std::vector<SoundTrack> sound{{.sampleRate = test.sampleRate, .carry = test.carry}};
+        const double samples = double(test.sampleRate) * test.editRate.denominator() / test.editRate.numerator();
+        const auto stored = static_cast<uint32_t>(kEditUnits * samples + test.carry);
+        ClipOptions options{.editRate = test.editRate};
+        if (test.isCountedInSamples)
+            options.adjust = [&](Metadata& metadata) {
+                // That of the sound and that which plays it come last.
+                for (const uint32_t track : {test.isOp1b ? 5 : 4, test.isOp1b ? 6 : 5}) {
+                    metadata.Get("TimelineTrack", track).Put("EditRate", Types::Rational(test.sampleRate, 1));
+                    metadata.Get("Sequence", track).Put("Duration", stored);
+                }
+            };
+        (test.isOp1b ? WriteOP1b(folder / "clip.mxf", pictures, sound, options)
+                     : WriteOP1a(folder / "clip.mxf", pictures, sound, options));
+        const auto file =
+            OpenSound(folder / "clip.mxf", 0,
+                      {static_cast<uint32_t>(test.editRate.numerator()),
+                       static_cast<uint32_t>(test.editRate.denominator()), kEditUnits, test.isOp1b ? kOp1b : kOp1a});
+        EXPECT_GT(file->mTrackAudioInfo->mSamplesPerEditUnit, 1) << "all elements before a sample are walked through";
+        ExpectSound(*file, Count(0, stored), 1);
+    }
+}
+
 TEST(MediaFileAudioReads, EachTrackBeginsAtItsOwnOrigin) {
     const test_support::TemporaryFolder folder;
     // The tracks of the material package, which says how long the clip is, have the odd numbers from 3 on.

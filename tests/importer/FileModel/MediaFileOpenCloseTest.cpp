@@ -152,6 +152,9 @@ TEST(MediaFileDescriptor, SamplesLieInEditUnits) {
         int64_t samplesPerEditUnit;
         int64_t sample;
         uint64_t editUnit, offset;
+        uint32_t sampleRate = 48000;
+        MSDK::Pro::Types::Rational editRate{25, 1};
+        uint32_t rounding = 0;
     };
     const std::vector<uint32_t> ntsc = {0, 1602, 3203, 4805, 6406, 8008};
     const Case cases[] = {
@@ -164,12 +167,20 @@ TEST(MediaFileDescriptor, SamplesLieInEditUnits) {
         {"OP1b", {}, 1000, 1920, 2500, 2, 500},
         {"whole clip", {}, 0, 1, 123456, 0, 123456},
         {"no length", {}, 0, 0, 77, 0, 77},
+        {"44.1 kHz at 24, upwards", {}, 0, 1837, 1838, 1, 0, 44100, {24, 1}, 12},
+        {"44.1 kHz at 24, downwards", {}, 0, 1837, 1836, 0, 1836, 44100, {24, 1}},
+        {"44.1 kHz at 24, after a century", {}, 0, 1837, 3675'000'000'000 - 1, 1'999'999'999, 1837, 44100, {24, 1}},
+        {"44.1 kHz at 29.97, 147147 samples in 100", {}, 0, 1471, 147147, 100, 0, 44100, {30000, 1001}, 15000},
     };
     for (const Case& test : cases) {
         TrackAudioInfo audio;
         audio.mCadence = test.cadence;
         audio.mOp1bSamplesPerEditUnit = test.op1bSamples;
         audio.mSamplesPerEditUnit = test.samplesPerEditUnit;
+        audio.mSampleRate = test.sampleRate;
+        audio.mEditRateNum = test.editRate.numerator();
+        audio.mEditRateDen = test.editRate.denominator();
+        audio.mRounding = test.rounding;
         const auto file = MakeFile("/none");
         file->SetTrackAudioInfo(audio);
         uint64_t editUnit = 99, offset = 99;

@@ -32,15 +32,18 @@ struct TrackAudioInfo {
     uint32_t mSampleType = 15;      ///< the host's code of the sample layout
     uint32_t mBitRate = 0;          ///< bits per second
     uint32_t mEditRateNum = 0, mEditRateDen = 1;
-    int64_t mSamplesPerEditUnit = 1; ///< 1: the whole clip is one edit unit
+    int64_t mSamplesPerEditUnit = 1; ///< rounded down; 1: the whole clip is one edit unit
     std::vector<AudioTrackEntry> mTracks;
     uint64_t mOp1bSamplesPerEditUnit = 0; ///< sample frames in one OP1b element; 0 for other files
     uint32_t mBodySID = 0xFFFFFFFF;       ///< where an OP1b file keeps its sound
     std::u16string mPackageName;          ///< of the material package
     std::u16string mPackageUID;
-    /** For edit units of changing length: the sample frames before each of five edit units, then those in all five.
-     *  Empty when all are of one length. */
+    /** For edit units whose lengths repeat after five: the sample frames before each of the five, then those in all.
+     *  Empty for others. */
     std::vector<uint32_t> mCadence;
+    /** Writers differ in where they round when an edit unit holds no whole number of sample frames: edit unit n begins
+     *  with the stored sample frame (n * mSampleRate * mEditRateDen + mRounding) / mEditRateNum. */
+    uint32_t mRounding = 0;
     AudioCoding mCoding = AudioCoding::pcm;
 
     uint32_t GetBytesPerSample() const { return (mBitsPerSample + 7) / 8; }

@@ -35,7 +35,7 @@ int64_t CountSamplesBefore(const TrackAudioInfo& info, int64_t editUnit);
 /// What holds for the whole file: bit rate and material package.
 void SetFileFacts(TrackAudioInfo& info, const std::shared_ptr<MSDK::Pro::Metadata::PartitionMetadata>& metadata);
 
-/// a * b * c / divisor, exact in between and kept inside 64 bits. 0 for a divisor of 0.
-int64_t ScaleLength(int64_t a, int64_t b, int64_t c, int64_t divisor);
+/// (a * b * c + rounding) / divisor, exact in between and kept inside 64 bits. 0 for a divisor of 0.
+int64_t ScaleLength(int64_t a, int64_t b, int64_t c, int64_t divisor, int64_t rounding = 0);
 
 } // namespace Zarquin

@@ -100,11 +100,21 @@ void MediaFileDescriptor::GetEditUnitForSample(int64_t sample, uint64_t& editUni
         offset = total ? inCadence - cadence[k] : 0;
         return;
     }
-    const uint64_t length = audio->mOp1bSamplesPerEditUnit ? audio->mOp1bSamplesPerEditUnit
-                                                           : std::max<int64_t>(audio->mSamplesPerEditUnit, 1);
-    const bool isOneEditUnit = length == 1;
-    editUnit = isOneEditUnit ? 0 : position / length;
-    offset = isOneEditUnit ? position : position % length;
+    const uint64_t wholeSamples = std::max<int64_t>(audio->mSamplesPerEditUnit, 1),
+                   inElement = audio->mOp1bSamplesPerEditUnit;
+    if (inElement != 0 && inElement != wholeSamples && inElement != wholeSamples + 1) {
+        // These elements are no edit units of the track.
+        editUnit = position / inElement;
+        offset = position % inElement;
+    } else if (wholeSamples == 1 || audio->mEditRateNum == 0) {
+        editUnit = 0;
+        offset = position;
+    } else {
+        // The last edit unit that does not begin behind the sample.
+        const __int128 rate = audio->mEditRateNum, samples = __int128{audio->mSampleRate} * audio->mEditRateDen;
+        editUnit = static_cast<uint64_t>(((position + __int128{1}) * rate - audio->mRounding - 1) / samples);
+        offset = position - static_cast<uint64_t>((editUnit * samples + audio->mRounding) / rate);
+    }
 }
 
 zelcore::utility::Guid MediaFileDescriptor::GetFileGUID() const {

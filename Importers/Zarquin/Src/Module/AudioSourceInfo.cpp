@@ -83,6 +83,39 @@ uint64_t CountSamples(const ElementEditUnit& unit, const TrackAudioInfo& info, u
     }
 }
 
+/// Holds what damaged files make of edit rates and lengths.
+using WideNumber = __int128;
+
+/** Finds out how a writer rounds, as `TrackAudioInfo::mRounding` tells it, from where its edit units begin. They hold
+ *  `samples` / `rate` sample frames on average. */
+class RoundingSearch {
+public:
+    RoundingSearch(WideNumber samples, int64_t rate) : mSamples(samples), mRate(rate), mMost(rate - 1) {}
+
+    void Add(int64_t editUnit, int64_t firstSample) {
+        const WideNumber least = firstSample * mRate - editUnit * mSamples;
+        mLeast = std::max(mLeast, least);
+        mMost = std::min(mMost, least + mRate - 1);
+    }
+    /// Further edit units will hardly change it.
+    bool HasFound() const {
+        return std::ranges::count_if(mUsual, [&](auto each) { return Fits(each); }) <= 1;
+    }
+    uint32_t GetRounding() const {
+        const auto* usual = std::ranges::find_if(mUsual, [&](auto each) { return Fits(each); });
+        if (usual != std::end(mUsual)) return static_cast<uint32_t>(*usual);
+        // A file that was cut out of a longer one begins anywhere between.
+        return static_cast<uint32_t>(mLeast <= mMost ? (mLeast + mMost) / 2 : mUsual[0]);
+    }
+
+private:
+    bool Fits(WideNumber rounding) const { return rounding >= mLeast && rounding <= mMost; }
+
+    const WideNumber mSamples, mRate;
+    const WideNumber mUsual[3] = {mRate / 2, 0, mRate - 1}; ///< to the nearest sample, downwards, upwards
+    WideNumber mLeast = 0, mMost;
+};
+
 /// Eight words for each sample frame, as SMPTE 331M has it. Pictures of D-10 are also wrapped with plain samples.
 bool IsInD10Form(const Structural::TimelineTrack& track, const Structural::GenericSoundEssenceDescriptor& sound) {
     constexpr uint32_t kItemAndElementType = 0xFF00FF00, kAES3Element = 0x06001000;
@@ -117,6 +150,9 @@ public:
     void MeasureCadence();
     /// Counts origins and length in samples, once the cadence is known.
     void PlaceTracks();
+    /** Makes each element an edit unit, where the metadata count in samples but the file stores them with its pictures,
+     *  and in proxies, whose elements hold the sound of many pictures. The last step. */
+    void CountInElements();
 
 private:
     int32_t AddTrack(const Structural::Preface& preface, const Structural::EssenceContainerData& container,
@@ -127,6 +163,8 @@ private:
     /// The same for a file that was cut off inside its only sound element: no reader hands that out.
     void FindCutRun(AudioTrackEntry& entry);
     void MeasureOp1bElement(uint32_t channels);
+    /// Of the first track, at its start. Only under the file's lock.
+    ElementReader* GetReaderAtStart();
     /// Without the frames at the start of the clip that cannot be shown. `info` has the track's edit rate.
     TrackSpan LeaveOutLeadingFrames(TrackSpan span, const TrackAudioInfo& info) const;
     /// The length of sound whose metadata tell none: as far as samples can be read.
@@ -271,30 +309,45 @@ void Zarquin::SoundDescription::MeasureOp1bElement(uint32_t channels) {
     if (unit.packet) mInfo.mOp1bSamplesPerEditUnit = CountSamples(unit, mInfo, channels);
 }
 
-void Zarquin::SoundDescription::MeasureCadence() {
-    constexpr size_t kEntries = TrackAudioInfo::kCadenceLength + 1;
-    // 29.97 pictures a second and its multiples.
-    const bool isUneven = mInfo.mEditRateNum > 0 && mInfo.mEditRateNum % 30000 == 0;
-    if (!isUneven || mCoding == AudioCoding::aLaw || mInfo.mTracks.empty()) return;
+ElementReader* Zarquin::SoundDescription::GetReaderAtStart() {
     // The reader is made by it. A clip that is described again may be playing, and has the cadence already.
     if (mFile.mTrackAudioInfo->mTracks.empty()) mFile.SetTrackAudioInfo(mInfo);
-    zelcore::threads::ScopedLock lock(*mFile.mMutex, "MeasureCadence");
     ElementReader* const reader = mFile.GetAudioElementReader(0);
-    if (!reader) return;
+    if (!reader) return nullptr;
     reader->seek(0);
     if (auto* const all = dynamic_cast<CustomAudioElementReader*>(reader)) all->SetTrack(mInfo.mTracks[0].mTrackIndex);
+    return reader;
+}
+
+void Zarquin::SoundDescription::MeasureCadence() {
+    const WideNumber samples = WideNumber{mInfo.mSampleRate} * mInfo.mEditRateDen;
+    const int64_t rate = mInfo.mEditRateNum;
+    const bool isUneven = rate > 0 && samples % rate != 0;
+    if (!isUneven || mCoding == AudioCoding::aLaw || mInfo.mTracks.empty()) return;
+    zelcore::threads::ScopedLock lock(*mFile.mMutex, "MeasureCadence");
+    ElementReader* const reader = GetReaderAtStart();
+    if (!reader) return;
+
+    // Of 29.97 pictures a second and its multiples, five hold a whole number of samples at the usual sampling rates.
+    constexpr int64_t kLength = TrackAudioInfo::kCadenceLength;
+    const bool isRepeated = kLength * samples % rate == 0;
+    const int64_t fewest = isRepeated ? kLength : 2 * kLength, most = 6 * kLength;
+    std::vector<uint32_t> before{0};
+    RoundingSearch rounding(samples, rate);
     ElementEditUnit unit;
-    for (uint64_t total = 0; mInfo.mCadence.size() < kEntries;) {
-        mInfo.mCadence.push_back(static_cast<uint32_t>(total));
+    for (int64_t i = 1; i <= fewest || (i <= most && !rounding.HasFound()); ++i) {
         reader->nextEditUnit(0, unit);
-        if (unit.packet) total += CountSamples(unit, mInfo, mInfo.mTracks[0].mNumChannels);
+        if (!unit.packet) break;
+        before.push_back(before.back() + CountSamples(unit, mInfo, mInfo.mTracks[0].mNumChannels));
+        rounding.Add(i, before.back());
     }
-    if (!mIsOp1b && mInfo.mCadence[1] >= 2 * mInfo.mSamplesPerEditUnit) {
+    if (!mIsOp1b && before.size() > 1 && before[1] >= 2 * mInfo.mSamplesPerEditUnit) {
         // One element for the whole clip: its samples are found by their number.
-        mInfo.mCadence.clear();
         mInfo.mSamplesPerEditUnit = 1;
-    } else if (mInfo.mSampleRate == 48000 && mInfo.mEditRateNum == 30000 && mInfo.mCadence.back() != 8008) {
-        mInfo.mCadence = {0, 1602, 3203, 4805, 6406, 8008};
+    } else if (isRepeated && std::ssize(before) > kLength && before[kLength] == kLength * samples / rate) {
+        mInfo.mCadence = before;
+    } else {
+        mInfo.mRounding = rounding.GetRounding();
     }
 }
 
@@ -304,11 +357,39 @@ void Zarquin::SoundDescription::PlaceTracks() {
     const auto [origin, length] = mSpans.front();
     if (IsLengthUnknown()) {
         mInfo.mDurationInSamples = FindStoredLength();
-    } else if (!mInfo.mCadence.empty() && (origin > 0 || mTiming.mIsPiece) && length > 0 &&
-               length < INT64_MAX - origin) {
+    } else if ((origin > 0 || mTiming.mIsPiece) && length > 0 && length < INT64_MAX - origin) {
         // To the sample, so that none is lost where the next piece joins.
         mInfo.mDurationInSamples = CountSamplesBefore(mInfo, origin + length) - mInfo.mTracks.front().mOrigin;
     }
+}
+
+void Zarquin::SoundDescription::CountInElements() {
+    const bool isCountedInSamples = mInfo.mEditRateNum == mInfo.mSampleRate && mInfo.mEditRateDen == 1;
+    const bool isOneRun = mInfo.mTracks.empty() || mInfo.mTracks[0].mDirectReadOffset != 0;
+    if (isOneRun || mTiming.mFrameRateNum == 0 || (!isCountedInSamples && mCoding != AudioCoding::aLaw)) return;
+    {
+        zelcore::threads::ScopedLock lock(*mFile.mMutex, "CountInElements");
+        ElementReader* const reader = GetReaderAtStart();
+        ElementEditUnit first, second;
+        if (reader) reader->nextEditUnit(0, first);
+        if (!first.packet) return;
+        reader->nextEditUnit(0, second);
+        if (!second.packet) {
+            mInfo.mSamplesPerEditUnit = 1;
+            return;
+        }
+        const auto samples = static_cast<int64_t>(CountSamples(first, mInfo, mInfo.mTracks[0].mNumChannels));
+        const int64_t perPicture = int64_t{mInfo.mSampleRate} * mTiming.mFrameRateDen,
+                      pictures = ScaleLength(samples, mTiming.mFrameRateNum, 1, perPicture, perPicture / 2);
+        const int64_t whole = ScaleLength(pictures, perPicture, 1, mTiming.mFrameRateNum);
+        if (pictures < 1 || pictures > INT32_MAX / mTiming.mFrameRateDen || samples - whole > 1 || samples < whole)
+            return;
+        const MSDK::Pro::Types::Rational elementRate(static_cast<int32_t>(mTiming.mFrameRateNum),
+                                                     static_cast<int32_t>(mTiming.mFrameRateDen * pictures));
+        SetEditRate(mInfo, &elementRate);
+        mInfo.mSamplesPerEditUnit = whole;
+    }
+    MeasureCadence();
 }
 
 int64_t Zarquin::SoundDescription::FindStoredLength() {
@@ -320,13 +401,11 @@ int64_t Zarquin::SoundDescription::FindStoredLength() {
     mFile.SetTrackAudioInfo(readable);
     std::vector<uint8_t> frame(size_t{mInfo.GetBytesPerSample()} * mInfo.mNumChannels);
     const auto positions = std::views::iota(int64_t{0}, static_cast<int64_t>(fileSize / mInfo.mNumChannels));
-    return std::ranges::partition_point(
-               positions,
-               [&](int64_t position) {
-                   int32_t read = 0;
-                   return mFile.ReadAudioData(position, 1, frame.data(), read) == host::kNoError && read == 1;
-               }) -
-           positions.begin();
+    const auto canRead = [&](int64_t position) {
+        int32_t read = 0;
+        return mFile.ReadAudioData(position, 1, frame.data(), read) == host::kNoError && read == 1;
+    };
+    return std::ranges::partition_point(positions, canRead) - positions.begin();
 }
 
 int32_t Zarquin::GetAudioSourceInfo(const std::shared_ptr<MediaFileDescriptor>& audioFile,
@@ -350,6 +429,7 @@ int32_t Zarquin::GetAudioSourceInfo(const std::shared_ptr<MediaFileDescriptor>& 
     SetFileFacts(info, metadata);
     description.MeasureCadence();
     description.PlaceTracks();
+    description.CountInElements();
     constexpr uint32_t kCodingNames[] = {"PCM "_codec, "AES3"_codec, "ALAW"_codec};
     ReportUsageNumber(GetSuiteProvider(*mStdParms), kCodingNames[static_cast<uint32_t>(info.mCoding)],
                       (videoFile ? videoFile : audioFile)->mFilePath);

@@ -83,6 +83,7 @@ void SetEditRate(TrackAudioInfo& info, const MSDK::Pro::Types::Rational* rate) {
     if (!rate || rate->numerator() < 0 || rate->denominator() <= 0) return;
     info.mEditRateNum = rate->numerator();
     info.mEditRateDen = rate->denominator();
+    info.mRounding = info.mEditRateNum / 2; // to the nearest sample
 }
 
 void SetLength(TrackAudioInfo& info, int64_t editUnits) {
@@ -108,13 +109,8 @@ int64_t CountSamplesBefore(const TrackAudioInfo& info, int64_t editUnit) {
     if (std::ssize(info.mCadence) > kLength && info.mCadence[kLength] != 0)
         samples = std::min(ScaleLength(editUnit / kLength, info.mCadence[kLength], 1, 1), kMost) +
                   info.mCadence[editUnit % kLength];
-    else if (info.mSamplesPerEditUnit > 1)
-        samples = ScaleLength(editUnit, info.mSamplesPerEditUnit, 1, 1);
-    else // to the nearest sample
-        samples = (std::min(ScaleLength(editUnit, 2 * int64_t{info.mSampleRate}, info.mEditRateDen, info.mEditRateNum),
-                            kMost) +
-                   1) /
-                  2;
+    else
+        samples = ScaleLength(editUnit, info.mSampleRate, info.mEditRateDen, info.mEditRateNum, info.mRounding);
     return std::min(samples, kMost); // damaged files give any numbers, and positions are added to this one
 }
 
@@ -123,10 +119,11 @@ void SetFileFacts(TrackAudioInfo& info, const std::shared_ptr<MSDK::Pro::Metadat
     GetMaterialPackageNameAndUID(Structural::findPreface(metadata), info.mPackageName, info.mPackageUID);
 }
 
-int64_t ScaleLength(int64_t a, int64_t b, int64_t c, int64_t divisor) {
+int64_t ScaleLength(int64_t a, int64_t b, int64_t c, int64_t divisor, int64_t rounding) {
     if (divisor == 0) return 0;
     using Limits = std::numeric_limits<int64_t>;
-    return static_cast<int64_t>(std::clamp<__int128>(__int128{a} * b * c / divisor, Limits::min(), Limits::max()));
+    return static_cast<int64_t>(
+        std::clamp<__int128>((__int128{a} * b * c + rounding) / divisor, Limits::min(), Limits::max()));
 }
 
 } // namespace Zarquin
