@@ -1,9 +1,12 @@
 #include "Audio/AudioHandler.h"
 #include "Clips/ParentMediaContainer.h"
 #include "HSX/File.h"
+#include "importer/support/Footage.h"
 #include "importer/support/HostedClip.h"
 #include "importer/support/SoundFiles.h"
 #include "mxf/testing/MxfTestWriter.h"
+#include "support/DebugEntry.h"
+#include "support/FailingReads.h"
 #include "support/FfmpegSound.h"
 #include "support/FfmpegStream.h"
 #include "support/TemporaryFolder.h"
@@ -13,6 +16,7 @@
 
 #include <cstring>
 #include <fstream>
+#include <list>
 #include <random>
 
 using namespace Zarquin;
@@ -131,6 +135,53 @@ TEST(ReadAudio, SoundFilesMayStillBeWritten) {
     for (int i = 0; i < kSoundFiles; ++i) std::ofstream(SoundFile(folder, i), std::ios::binary) << finished[i];
     ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
     ExpectSoundOfSeveralFiles(clip, 0, kSamplesOfFile);
+}
+
+TEST(ReadAudio, AFailedReadIsSilenceThatNobodyKeeps) {
+    const HostedImporter importer;
+    const test_support::TemporaryFolder folder;
+    WriteClipOfSeveralFiles(folder);
+    test_support::Footage footage("dnxhr-narrow.mxf", 3);
+    footage.options.index = IndexPlace::header;
+    OP1aWriter writer(folder / "whole.mxf", {{}, {}}, footage.options);
+    for (int i = 0; i < 16; ++i) writer.Append(footage.units); // more than one block of samples
+    writer.Finish();
+    struct Case {
+        const char* clip;
+        std::vector<const char*> settings{};
+    };
+    for (const Case& test :
+         {Case{"pictures.mxf"},
+          {"whole.mxf"},
+          {"whole.mxf", {"Zarquin.AudioExperiment"}},
+          {"whole.mxf", {"Zarquin.AudioExperiment", "Zarquin.AudioExperiment.EnableThreadedInterleave"}},
+          {"whole.mxf", {"Zarquin.EnableAsyncAudioReader"}}}) {
+        SCOPED_TRACE(testing::Message() << test.clip << test.settings.size());
+        std::list<test_support::DebugEntry> settings;
+        for (const char* key : test.settings) settings.emplace_back(key, "true");
+        constexpr uint32_t kCount = 10'000;
+        const auto all = ReadAudio(OpenClip(importer, folder / test.clip), 0, 3 * kCount);
+        const size_t channels = all.size() / (3 * kCount);
+        bool hasFailed = true;
+        for (uint32_t read = 1; hasFailed; ++read) {
+            // The host keeps blocks by where they start.
+            const uint32_t start = 10 * read;
+            const auto expected = [&](uint32_t first) {
+                return std::vector(&all[first * channels], &all[(first + kCount) * channels]);
+            };
+            const OpenClip clip(importer, folder / test.clip);
+            {
+                const test_support::FailingReads failing(read);
+                const auto heard = ReadAudio(clip, start, kCount), whole = expected(start);
+                hasFailed = failing.HaveBegun();
+                for (size_t i = 0; i < heard.size(); ++i)
+                    ASSERT_TRUE(heard[i] == whole[i] || (heard[i] == 0 && hasFailed)) << i << " at read " << read;
+            }
+            ASSERT_EQ(ReadAudio(clip, -1, kCount), expected(start + kCount)) << "behind read " << read;
+            ASSERT_EQ(ReadAudio(clip, start, kCount), expected(start)) << "after read " << read;
+            ASSERT_EQ(ReadAudio(OpenClip(importer, folder / test.clip), start, kCount), expected(start)) << read;
+        }
+    }
 }
 
 TEST(ReadAudio, ReadsGoOnAndEndInSilence) {

@@ -17,7 +17,7 @@
 class AudioHandler {
 public:
     /** Reads up to `frames` interleaved raw frames from `start` on into `buffer`. Fewer mean the end of the stream. 0
-     *  on success; any other answer reaches the caller of `TransferToAudioBuffer`. */
+     *  or `kLeavesNoTrace` on success; any other answer reaches the caller of `TransferToAudioBuffer`. */
     using ReadCallback = int32_t (*)(void* context, const AudioHandler& handler, int64_t start, uint32_t frames,
                                      uint8_t* buffer, uint32_t& framesRead);
 
@@ -51,6 +51,8 @@ public:
     /// Answers of `TransferToAudioBuffer` of its own.
     static constexpr int32_t kBusy = 4;
     static constexpr int32_t kEndOfStream = 38;
+    /// Answer of the callback: the frames are for this request only, the next one reads them again.
+    static constexpr int32_t kLeavesNoTrace = 39;
 
     AudioHandler();
     ~AudioHandler();
@@ -138,5 +140,6 @@ private:
     int32_t mStream = -1;
     bool mRefilling = false;
     bool mBlockValid = false;
+    bool mBlockLeavesNoTrace = false;
     uint32_t mValidityMarker; ///< tells a live handler from a destroyed one
 };

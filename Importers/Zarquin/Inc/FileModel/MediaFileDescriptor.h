@@ -216,9 +216,11 @@ public:
     // ---- Sound
 
     /** Reads sample frames of all channels, interleaved, as `mTrackAudioInfo` lays them out, each track from its origin
-     * on. `samplesRead` tells how many came; fewer at the end of the file. 0, -1 when there is nothing to read or the
-     * read failed, -4 after an exception. */
+     * on. `samplesRead` tells how many came; fewer at the end of the file. 0, kSilenceInserted, -1 when there is
+     * nothing to read or the read failed, -4 after an exception. */
     virtual int32_t ReadAudioData(int64_t start, uint32_t count, uint8_t* buffer, int32_t& samplesRead);
+    /// The file could not be read just now, and silence stands for what is missing. Another read may bring it.
+    static constexpr int32_t kSilenceInserted = 1;
     /** The same from `offset` sample frames behind the start of a stored edit unit. Tracks whose origin lies behind
      * that of others are read so much later. */
     int32_t ReadMOGAudio(uint64_t editUnit, uint64_t offset, uint32_t count, uint8_t* buffer, int32_t& samplesRead);
@@ -330,6 +332,8 @@ protected:
     uint32_t ReadAudioTrack(MSDK::Pro::MXFIO::ElementReader& reader, const TrackAudioInfo& audio,
                             const AudioTrackEntry& track, uint64_t editUnit, uint64_t offset, uint32_t count,
                             uint8_t* buffer);
+    /// Of all tracks, for a read that failed. Answers kSilenceInserted.
+    static int32_t InsertSilence(const TrackAudioInfo& audio, uint32_t count, uint8_t* buffer, int32_t& samplesRead);
     /// Reads all tracks at once.
     static int32_t FetchAudio(CustomAsyncAudioReader& reader, const TrackAudioInfo& audio, uint64_t editUnit,
                               uint64_t offset, uint32_t count, uint8_t* buffer, int32_t& samplesRead);

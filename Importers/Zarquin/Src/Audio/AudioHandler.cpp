@@ -191,6 +191,8 @@ void AudioHandler::TransferFromAudioBuffer(float* const* channels, int64_t& star
     start += frames;
     count -= frames;
     offset += frames;
+    // Either the request has all it wants, or the block has no more for it.
+    if (mBlockLeavesNoTrace) mBlockValid = false;
 }
 
 void AudioHandler::CopyMappedChannels(float* const* channels, const float* source, uint32_t frames,
@@ -242,7 +244,8 @@ int32_t AudioHandler::TransferToAudioBuffer(int64_t start, void* context) {
     {
         const Refill refill(mRefilling);
         const int32_t result = mReadCallback(context, *this, start, wanted, mRawBlock.data(), read);
-        if (result != 0) return result;
+        mBlockLeavesNoTrace = result == kLeavesNoTrace;
+        if (result != 0 && !mBlockLeavesNoTrace) return result;
     }
     mFramesHeld = std::min(read, wanted);
     if (mFramesHeld == 0) return kEndOfStream;
@@ -316,7 +319,8 @@ void AudioHandler::PrepareBlockBuffer() {
 }
 
 bool AudioHandler::StoreBlockInCache(int64_t blockStart) {
-    if (!IsCacheUsable() || !mHostBuffer || !mBlockValid || mFramesHeld != GetFramesPerBlock()) return false;
+    const bool isToKeep = mBlockValid && !mBlockLeavesNoTrace && mFramesHeld == GetFramesPerBlock();
+    if (!IsCacheUsable() || !mHostBuffer || !isToKeep) return false;
     return mCacheSuite->AddByKey(MakeCacheKey(blockStart).c_str(), mHostBuffer) == 0;
 }
 
@@ -328,5 +332,6 @@ bool AudioHandler::FetchBlockFromCache(int64_t blockStart) {
     mBlockStart = blockStart;
     mFramesHeld = GetFramesPerBlock();
     mBlockValid = true;
+    mBlockLeavesNoTrace = false;
     return true;
 }

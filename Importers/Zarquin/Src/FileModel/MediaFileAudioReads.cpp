@@ -116,6 +116,7 @@ int32_t MediaFileDescriptor::ReadAudioTracks(const TrackAudioInfo& audio, uint64
 
     uint32_t delivered = count;
     uint64_t column = 0;
+    int32_t result = host::kNoError;
     for (uint32_t i = 0; i < audio.mTracks.size(); ++i) {
         const AudioTrackEntry& track = audio.mTracks[i];
         const uint64_t trackFrame = uint64_t{audio.GetBytesPerSample()} * track.mNumChannels;
@@ -138,6 +139,8 @@ int32_t MediaFileDescriptor::ReadAudioTracks(const TrackAudioInfo& audio, uint64
                           "Exception during audio read.  Silence inserted for missing audio. " << exception.what());
                 std::memset(target, 0, trackFrame * count);
                 read = count;
+                // What is damaged stays so.
+                if (dynamic_cast<const Exceptions::IOError*>(&exception)) result = kSilenceInserted;
             }
         }
         delivered = std::min(delivered, read);
@@ -145,7 +148,14 @@ int32_t MediaFileDescriptor::ReadAudioTracks(const TrackAudioInfo& audio, uint64
         column += trackFrame;
     }
     samplesRead = static_cast<int32_t>(delivered);
-    return host::kNoError;
+    return result;
+}
+
+int32_t MediaFileDescriptor::InsertSilence(const TrackAudioInfo& audio, uint32_t count, uint8_t* buffer,
+                                           int32_t& samplesRead) {
+    std::memset(buffer, 0, uint64_t{audio.GetBytesPerSample()} * audio.mNumChannels * count);
+    samplesRead = static_cast<int32_t>(count);
+    return kSilenceInserted;
 }
 
 int32_t MediaFileDescriptor::FetchAudio(CustomAsyncAudioReader& reader, const TrackAudioInfo& audio, uint64_t editUnit,
@@ -156,9 +166,10 @@ int32_t MediaFileDescriptor::FetchAudio(CustomAsyncAudioReader& reader, const Tr
         return host::kAudioReadFailed;
     reader.seek(editUnit);
     uint32_t read = 0;
-    const int32_t result = reader.FetchAudio(count, trackFrame, offset, buffer, read);
+    if (reader.FetchAudio(count, trackFrame, offset, buffer, read) != host::kNoError)
+        return InsertSilence(audio, count, buffer, samplesRead);
     samplesRead = static_cast<int32_t>(read);
-    return result;
+    return host::kNoError;
 }
 
 uint32_t MediaFileDescriptor::ReadAudioTrack(ElementReader& reader, const TrackAudioInfo& audio,

@@ -54,8 +54,8 @@ int32_t MediaFileDescriptor::ReadInterleavedAudio(uint64_t editUnit, uint64_t of
     ZEL_PROFILE("Zarquin::ReadInterleavedAudio", 6);
     ScopedLock lock(*mMutex, "ReadInterleavedAudio");
     samplesRead = 0;
+    const auto audio = mTrackAudioInfo.Get();
     try {
-        const auto audio = mTrackAudioInfo.Get();
         MXFIO::EssenceReader* const reader = GetEssenceReader();
         const auto time = static_cast<int64_t>(editUnit * audio->mEditRateDen);
         if (!reader || audio->mEditRateNum == 0 || !reader->seek({time, audio->mEditRateNum})) {
@@ -65,6 +65,10 @@ int32_t MediaFileDescriptor::ReadInterleavedAudio(uint64_t editUnit, uint64_t of
         samplesRead = static_cast<int32_t>(
             ReadAudioDataIntoBuffer(*reader, count, audio->mNumChannels, audio->GetBytesPerSample(), offset, buffer));
         return host::kNoError;
+    } catch (const Exceptions::IOError& exception) {
+        ZEL_TRACE("Zarquin", 5,
+                  "Silence inserted after an exception during ReadInterleavedAudio(): " << exception.what());
+        return InsertSilence(*audio, count, buffer, samplesRead);
     } catch (const Exceptions::BaseException& exception) {
         ZEL_TRACE("Zarquin", 5, "Exception during ReadInterleavedAudio(): " << exception.what());
         return host::kAudioReadFailed;

@@ -19,6 +19,7 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
 
     const uint64_t width = uint64_t{handler.mSourceChannels} * handler.mBytesPerSample;
     uint64_t column = 0;
+    bool hasSilence = false;
     for (int32_t i = 0; const auto file = segment ? segment->GetFileDescriptor(i) : nullptr; ++i) {
         if (!file->OpenFile(false)) return host::kFailed;
         const auto info = file->mTrackAudioInfo.Get();
@@ -32,13 +33,14 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
         if (!isWhole) scratch.Allocate(fileWidth * count);
         int32_t read = 0;
         const int32_t result = file->ReadAudioData(start, count, isWhole ? buffer : scratch.GetData(), read);
-        if (result != host::kNoError) return result;
+        hasSilence |= result == MediaFileDescriptor::kSilenceInserted;
+        if (result != host::kNoError && result != MediaFileDescriptor::kSilenceInserted) return result;
         count = std::min(count, static_cast<uint32_t>(read));
         if (!isWhole) SV_InterleaveAudioData(scratch.GetData(), buffer + column, fileWidth, width, count);
         column += fileWidth;
     }
     framesRead = count;
-    return host::kNoError;
+    return hasSilence ? AudioHandler::kLeavesNoTrace : host::kNoError;
 }
 
 } // namespace Zarquin

@@ -32,6 +32,7 @@ int32_t Zarquin::OnReadAudio(host::AudioRequestRecord& record) {
     if (hasEnded)
         for (uint32_t channel = 0; channel < audio.mDestinationChannels; ++channel)
             std::fill(channels[channel] + written, channels[channel] + record.count, 0.f);
+    position += remaining; // silence takes its time as well
     if (position < audio.mDuration) audio.mRunningPosition = position;
     return host::kNoError;
 }

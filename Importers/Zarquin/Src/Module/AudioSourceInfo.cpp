@@ -12,6 +12,7 @@
 #include "Module/Zarquin.h"
 #include "Readers/BodyPackets.h"
 #include "Readers/Op1bAudioElementReader.h"
+#include "mxf/Exceptions.h"
 #include "mxf/GenericContainer.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
@@ -403,7 +404,10 @@ int64_t Zarquin::SoundDescription::FindStoredLength() {
     const auto positions = std::views::iota(int64_t{0}, static_cast<int64_t>(fileSize / mInfo.mNumChannels));
     const auto canRead = [&](int64_t position) {
         int32_t read = 0;
-        return mFile.ReadAudioData(position, 1, frame.data(), read) == host::kNoError && read == 1;
+        const int32_t result = mFile.ReadAudioData(position, 1, frame.data(), read);
+        if (result == MediaFileDescriptor::kSilenceInserted)
+            throw MSDK::Pro::Exceptions::IOError("the length of the sound cannot be found");
+        return result == host::kNoError && read == 1;
     };
     return std::ranges::partition_point(positions, canRead) - positions.begin();
 }
