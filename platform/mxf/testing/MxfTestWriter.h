@@ -104,7 +104,7 @@ Bytes AncValue(const std::vector<DataLine>& lines);
 namespace coding {
 inline constexpr UniversalLabel kMPEG2{
     "06.0e.2b.34.04.01.01.03.04.01.02.02.01.04.03.00"}; ///< 4:2:2, high level, long GOP
-inline constexpr UniversalLabel kMPEG4{"06.0e.2b.34.04.01.01.03.04.01.02.02.01.20.02.03"};
+inline constexpr UniversalLabel kMPEG4{"06.0e.2b.34.04.01.01.03.04.01.02.02.01.20.02.04"};
 inline constexpr UniversalLabel kAVCHigh{"06.0e.2b.34.04.01.01.0d.04.01.02.02.01.31.40.01"};
 inline constexpr UniversalLabel kAVCIntra100{"06.0e.2b.34.04.01.01.0a.04.01.02.02.01.32.31.04"}; ///< 1080, 25 frames
 inline constexpr UniversalLabel kHEVC{"06.0e.2b.34.04.01.01.0d.04.01.02.02.01.41.10.01"};

@@ -1,7 +1,9 @@
 #include "host/FrameCache.h"
 #include "importer/support/Footage.h"
 #include "importer/support/SoundFiles.h"
+#include "support/FfmpegSound.h"
 #include "support/TemporaryFolder.h"
+#include "support/TestClips.h"
 #include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
@@ -181,6 +183,75 @@ TEST(ClipShapes, KeyFramesLookLikeTheOtherPicturesOfTheirGroup) {
         }
     }
 }
+
+// ---- Small copies that cameras make of their recordings
+
+struct ProxyCase {
+    const char* name;
+    Types::Rational rate;
+    int64_t chunk; ///< pictures in an edit unit of the file
+    Types::Rational chunkRate;
+    uint32_t sampleRate;
+};
+const ProxyCase kProxyCases[] = {
+    {"At25", {25, 1}, 50, {1, 2}, 8000},
+    {"At2997", {30000, 1001}, 60, {500, 1001}, 8000},
+    {"At2997With48kHz", {30000, 1001}, 60, {500, 1001}, 48000},
+};
+class Proxy : public testing::TestWithParam<ProxyCase> {};
+
+TEST_P(Proxy, ChunksOfPicturesAndALawSoundPlay) {
+    constexpr size_t kTwoGroups = 20, kChunks = 3;
+    const ProxyCase& test = GetParam();
+    const DecodedClip decoded = DecodeWithFfmpeg(Clip("mpeg4.m4v"), kTwoGroups);
+    const int64_t frames = kChunks * test.chunk;
+    std::vector<AccessUnit> chunks(kChunks, Bytes());
+    for (int64_t frame = 0; frame < frames; ++frame)
+        chunks[frame / test.chunk].bytes =
+            std::move(chunks[frame / test.chunk].bytes) + decoded.units[frame % kTwoGroups].bytes;
+    Bytes sound(2 * 2 * kChunks * test.sampleRate * 1001 / 1000);
+    for (size_t i = 0; i < sound.size(); ++i) sound[i] = static_cast<uint8_t>(i * i >> 7);
+    const TemporaryFolder folder;
+    WriteOP1a(
+        folder / "clip.mxf", chunks,
+        {{.channels = 2, .bits = 8, .sampleRate = test.sampleRate, .coding = SoundCoding::aLaw, .samples = sound}},
+        {.pictureCoding = coding::kMPEG4,
+         .editRate = test.chunkRate,
+         .width = 480,
+         .height = 270,
+         .duration = frames,
+         .adjust = [&](Metadata& metadata) {
+             for (uint32_t track = 0; track < 6; ++track)
+                 metadata.Get("TimelineTrack", track).Put("EditRate", test.rate);
+             metadata["CDCIEssenceDescriptor"].Put("SampleRate", test.rate);
+             metadata["GenericSoundEssenceDescriptor"]
+                 .Put("SampleRate", test.rate)
+                 .Put("SoundEssenceCompression", UniversalLabel("06.0e.2b.34.04.01.01.03.04.02.02.02.03.01.01.00"));
+         }});
+
+    const HostedImporter importer;
+    const DescribedClip clip(importer, folder / "clip.mxf");
+    ASSERT_EQ(clip.information->videoDuration, frames);
+    for (const int64_t frame : {int64_t{0}, test.chunk + 33, frames - 1, int64_t{7}}) {
+        const auto picture = clip.GetPicture(frame, clip.GetOwnFormat());
+        ASSERT_TRUE(picture) << frame;
+        // The host gets chroma of full height.
+        const PictureCodes& expected = decoded.units[frame % kTwoGroups].picture;
+        const auto shown = GetCodes(host::GetPicture(picture.get())).codes;
+        EXPECT_TRUE(std::equal(shown.begin(), shown.begin() + expected.width * expected.height, expected.codes.begin()))
+            << frame;
+    }
+    const auto expected = DecodeSoundWithFfmpeg(folder / "clip.mxf");
+    const int64_t samples = clip.information->audioDuration;
+    ASSERT_EQ(samples, std::ssize(expected.samples) / 2);
+    for (const int64_t start : {samples / 2 + 7, int64_t{0}, samples - 100}) {
+        const auto count = static_cast<uint32_t>(std::min<int64_t>(samples - start, 70000));
+        const auto heard = clip.ReadSound(start, count);
+        for (uint32_t i = 0; i < count; ++i)
+            ASSERT_EQ(heard[i], static_cast<float>(expected.samples[2 * (start + i)]) * 0x1p-31f) << start << '+' << i;
+    }
+}
+INSTANTIATE_TEST_SUITE_P(ClipShapes, Proxy, testing::ValuesIn(kProxyCases), kNameOfCase);
 
 // ---- Partitions between frames of one size
 
