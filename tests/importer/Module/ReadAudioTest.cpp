@@ -123,10 +123,11 @@ TEST(ReadAudio, SoundFilesMayStillBeWritten) {
     for (int i = 0; i < kSoundFiles; ++i) {
         std::ifstream file(SoundFile(folder, i), std::ios::binary);
         finished.emplace_back(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
-        // Until the end is known, every duration is -1.
+        // Until the end is known, every duration is -1, and some writers leave the length of the element at 0.
         std::string bytes = finished.back().substr(0, finished.back().size() - 2 * (kSamplesOfFile - kWritten));
-        const std::string duration("\0\0\0\0\0\0\xbb\x80", 8);
+        const std::string duration("\0\0\0\0\0\0\xbb\x80", 8), length("\0\0\0\0\0\x01\x77\0", 8);
         for (size_t at; (at = bytes.find(duration)) != std::string::npos;) bytes.replace(at, 8, 8, '\xff');
+        if (i % 2) bytes.replace(bytes.find(length), 8, 8, '\0');
         std::ofstream(SoundFile(folder, i), std::ios::binary) << bytes;
     }
     OpenClip clip(importer, folder / "pictures.mxf");

@@ -161,7 +161,7 @@ private:
     void FindStartTimecode(const TrackAudioInfo& track, WideStringPair& startTimecode);
     /// Finds out whether all samples of a track lie in one run.
     void FindSampleRun(const Structural::TimelineTrack& track, const TrackSpan& span, AudioTrackEntry& entry);
-    /// The same for a file that was cut off inside its only sound element: no reader hands that out.
+    /// The same for a file that ends inside its only sound element: no reader hands that out.
     void FindCutRun(AudioTrackEntry& entry);
     void MeasureOp1bElement(uint32_t channels);
     /// Of the first track, at its start. Only under the file's lock.
@@ -272,7 +272,7 @@ void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& t
     if (!reader) return;
     ElementEditUnit unit;
     reader->nextEditUnit(0, unit);
-    if (!unit.packet) return FindCutRun(entry);
+    if (!unit.packet || unit.packet->length() == 0) return FindCutRun(entry);
     entry.mDirectReadOffset = unit.packet->value().absoluteOffset();
     entry.mDirectReadSamples = CountSamples(unit, mInfo, entry.mNumChannels);
     if (entry.mDirectReadSamples >= examined) return;
@@ -297,7 +297,8 @@ void Zarquin::SoundDescription::FindCutRun(AudioTrackEntry& entry) {
     zelcore::utility::FileUtils::GetFileSize(mFile.mFilePath, fileSize);
     if (!GetSoundElementNumber(element.get(), number)) return;
     const uint64_t start = element->value().absoluteOffset();
-    if (start >= fileSize || element->length() <= fileSize - start) return;
+    // Until the end is known, some writers give a length of 0.
+    if (start >= fileSize || (element->length() != 0 && element->length() <= fileSize - start)) return;
     entry.mDirectReadOffset = start;
     entry.mDirectReadSamples = (fileSize - start) / (uint64_t{mInfo.GetBytesPerSample()} * entry.mNumChannels);
 }
