@@ -312,24 +312,21 @@ TEST(MediaFileAudioReads, ADamagedTrackIsSilent) {
     const test_support::TemporaryFolder folder;
     const std::string path = folder / "clip.mxf";
     WriteOP1a(path, std::vector<AccessUnit>(3, Bytes(500)),
-              {{.samples = MakeNoise(3 * 1920 * 2)}, {.samples = MakeNoise(3 * 1920 * 2)}});
-    const auto info = OpenSound(path)->mTrackAudioInfo.Get();
+              {{.samples = MakeNoise(3 * 1602 * 2)}, {.samples = MakeNoise(3 * 1602 * 2)}},
+              {.editRate = {30000, 1001}});
     auto expected = test_support::DecodeSoundWithFfmpeg(path).samples;
-    for (size_t i = 1; i < expected.size(); i += 2) expected[i] = 0;
+    for (size_t i = 0; i < expected.size(); i += 2) expected[i] = 0;
 
     std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
     const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-    const std::string_view key("\x0d\x01\x03\x01\x16\x02\x01\x01", 8);
+    const std::string_view key("\x0d\x01\x03\x01\x16\x02\x01\x00", 8);
     size_t elements = 0;
     for (size_t i = bytes.find(key); i != std::string::npos; i = bytes.find(key, i + 1), ++elements)
         file.seekp(i + key.size() - 1).put(0x55);
     file.close();
     ASSERT_EQ(elements, 3u);
 
-    MediaFileDescriptor damaged(HSX::FromSystemPath(path), 0);
-    damaged.SetTrackAudioInfo(*info);
-    ASSERT_TRUE(damaged.OpenFile(false));
-    EXPECT_EQ(ReadSound(damaged, 100, 4000), Cut(expected, 2, 100, 4000));
+    EXPECT_EQ(ReadSound(*OpenSound(path), 100, 4000), Cut(expected, 2, 100, 4000));
 }
 
 } // namespace

@@ -84,6 +84,28 @@ uint64_t CountSamples(const ElementEditUnit& unit, const TrackAudioInfo& info, u
     }
 }
 
+/// A step that may meet a damaged place, which must not keep a clip from opening. What cannot be read just now must.
+template <class Step>
+void PassOverDamage(Step step) {
+    try {
+        step();
+    } catch (const MSDK::Pro::Exceptions::IOError&) {
+        throw;
+    } catch (const MSDK::Pro::Exceptions::BaseException&) {
+    }
+}
+
+/// False at the end. A damaged element has no packet.
+bool ReadElement(ElementReader& reader, ElementEditUnit& element) {
+    bool isEnd = false;
+    element.reset();
+    PassOverDamage([&] {
+        reader.nextEditUnit(0, element);
+        isEnd = !element.packet;
+    });
+    return !isEnd;
+}
+
 /// Holds what damaged files make of edit rates and lengths.
 using WideNumber = __int128;
 
@@ -271,14 +293,13 @@ void Zarquin::SoundDescription::FindSampleRun(const Structural::TimelineTrack& t
                                 : nullptr;
     if (!reader) return;
     ElementEditUnit unit;
-    reader->nextEditUnit(0, unit);
+    ReadElement(*reader, unit);
     if (!unit.packet || unit.packet->length() == 0) return FindCutRun(entry);
     entry.mDirectReadOffset = unit.packet->value().absoluteOffset();
     entry.mDirectReadSamples = CountSamples(unit, mInfo, entry.mNumChannels);
     if (entry.mDirectReadSamples >= examined) return;
     // Headers lie between the samples when they come in more than one element.
-    reader->nextEditUnit(0, unit);
-    if (unit.packet) entry.mDirectReadOffset = 0;
+    if (ReadElement(*reader, unit)) entry.mDirectReadOffset = 0;
     // An element that is still written tells no length.
     if (entry.mDirectReadSamples <= 1) entry.mDirectReadSamples = stored;
 }
@@ -307,16 +328,19 @@ void Zarquin::SoundDescription::MeasureOp1bElement(uint32_t channels) {
     zelcore::threads::ScopedLock lock(*mFile.mMutex, "MeasureOp1bElement");
     CustomOp1bAudioElementReader reader(mFile.GetReader(), mInfo.mBodySID);
     ElementEditUnit unit;
-    reader.nextEditUnit(0, unit);
+    ReadElement(reader, unit);
     if (unit.packet) mInfo.mOp1bSamplesPerEditUnit = CountSamples(unit, mInfo, channels);
 }
 
 ElementReader* Zarquin::SoundDescription::GetReaderAtStart() {
     // The reader is made by it. A clip that is described again may be playing, and has the cadence already.
     if (mFile.mTrackAudioInfo->mTracks.empty()) mFile.SetTrackAudioInfo(mInfo);
-    ElementReader* const reader = mFile.GetAudioElementReader(0);
-    if (!reader) return nullptr;
-    reader->seek(0);
+    ElementReader* reader = nullptr;
+    PassOverDamage([&] {
+        ElementReader* const found = mFile.GetAudioElementReader(0);
+        if (found) found->seek(0);
+        reader = found;
+    });
     if (auto* const all = dynamic_cast<CustomAudioElementReader*>(reader)) all->SetTrack(mInfo.mTracks[0].mTrackIndex);
     return reader;
 }
@@ -338,7 +362,7 @@ void Zarquin::SoundDescription::MeasureCadence() {
     RoundingSearch rounding(samples, rate);
     ElementEditUnit unit;
     for (int64_t i = 1; i <= fewest || (i <= most && !rounding.HasFound()); ++i) {
-        reader->nextEditUnit(0, unit);
+        ReadElement(*reader, unit);
         if (!unit.packet) break;
         before.push_back(before.back() + CountSamples(unit, mInfo, mInfo.mTracks[0].mNumChannels));
         rounding.Add(i, before.back());
@@ -373,10 +397,9 @@ void Zarquin::SoundDescription::CountInElements() {
         zelcore::threads::ScopedLock lock(*mFile.mMutex, "CountInElements");
         ElementReader* const reader = GetReaderAtStart();
         ElementEditUnit first, second;
-        if (reader) reader->nextEditUnit(0, first);
+        if (reader) ReadElement(*reader, first);
         if (!first.packet) return;
-        reader->nextEditUnit(0, second);
-        if (!second.packet) {
+        if (!ReadElement(*reader, second)) {
             mInfo.mSamplesPerEditUnit = 1;
             return;
         }
