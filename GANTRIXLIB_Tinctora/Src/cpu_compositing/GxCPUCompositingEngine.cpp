@@ -43,7 +43,8 @@ void Engine::SetColorManagementSettings(const zelmediatypes::color::ColorManagem
 }
 
 bool Engine::bPrepareEnvironment(const CGxFrameBuffer& output, double scale) {
-    mEnvironment.fPixelSize = scale;
+    mScale = scale;
+    mEnvironment.fPixelSize = 1 / scale;
     mEnvironment.frameColorSpace = GxGetCPUFrameColorSpace(output);
     mEnvironment.poConvertParams.reset();
     zelcore::utility::Guid conversion;

@@ -100,7 +100,7 @@ bool COperator::bRunLayers(const CGxComplexFrameBuffer& input, CGxComplexFrameBu
         } else if (bGxEqualNoCase(layer->sTemplateName, kGxGroupEnd)) {
             if (!groups.bClose(*current, layer->fOpacity, output)) return false;
             current = &output;
-        } else if (layer->bRendersAt(mEngine.mEnvironment.fPixelSize)) {
+        } else if (layer->bRendersAt(mEngine.mScale)) {
             if (!bRunLayer(*layer, *current, output)) return false;
             current = &output;
         }

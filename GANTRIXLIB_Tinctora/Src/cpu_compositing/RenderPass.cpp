@@ -119,7 +119,7 @@ private:
         const bool isSquare = !aspect || std::pow((*aspect)[0] - 1, 2) + std::pow((*aspect)[1] - 1, 2) <= kTolerance;
         if (!frame.pvGetData() || (nominal == pixels && !(framing && framing->isEnabled) && isSquare)) return;
 
-        const double scale = mEngine.mEnvironment.fPixelSize;
+        const double scale = mEngine.mScale;
         mPending.Scale({scale * nominal[0] / pixels[0], scale * nominal[1] / pixels[1]});
         if (framing)
             framing->BuildTransformation(GxGetViewSize(frame), mPending, aspect ? &*aspect : nullptr);

@@ -280,6 +280,84 @@ TEST_F(GpuLooks, LUTsOfEveryKindRenderAsOnTheCPU) {
         }
 }
 
+/// Hard and soft edges, and fine stripes.
+Color Scenery(int x, int y) {
+    const float disc = 1 / (1 + std::exp((std::hypot(x - 60.f, y - 50.f) - 30) / 2));
+    const float stripes = y > 60 && x % 24 < 6 ? 0.15f : 0, wall = x > 96 ? 0.3f : 0;
+    return {0.2f + 0.5f * disc, 0.2f + 0.3f * disc + wall, 0.15f + stripes, 1};
+}
+
+/// Each pixel is the mean of `divisor` x `divisor`.
+Painter Reduced(Painter paint, int divisor) {
+    return [=](int x, int y) {
+        Color mean = {};
+        for (int i = 0; i < divisor * divisor; ++i)
+            for (int c = 0; c < 4; ++c)
+                mean[c] += paint(x * divisor + i % divisor, y * divisor + i / divisor)[c] / (divisor * divisor);
+        return mean;
+    };
+}
+
+float Distance(const Painter& a, const Painter& b, int width, int height) {
+    float sum = 0;
+    for (int i = 0; i < width * height; ++i)
+        for (int c = 0; c < 3; ++c) sum += std::pow(a(i % width, i / width)[c] - b(i % width, i / width)[c], 2);
+    return std::sqrt(sum);
+}
+
+TEST_F(GpuLooks, AProxyShowsTheReducedPictureOnBothEngines) {
+    constexpr int kLength = 128;
+    // What share of the layer's effect may differ. What 3 x 3 pixels do depends on where the reduction cuts them.
+    const struct {
+        const char* shader;
+        float error;
+        Values values;
+    } kCases[] = {
+        {"GaussianBlur", 0.4f, {{"Radius", 2}}},
+        {"GaussianBlur", 0.5f, {{"Radius", 20}}},
+        {"Soften", 0.8f, {{"Amount", 1}}},
+        {"Sharpness", 0.7f, {{"Sharpness", 80}}},
+        {"SecondaryLayer",
+         0.1f,
+         {{"enableHLS.x", 0},
+          {"enableHLS.z", 0},
+          {"middleHLS.y", 0.7},
+          {"rangeHLS.y", 0.2},
+          {"Blur", 6},
+          {"Temp", 99}}},
+        {"Secondary",
+         0.1f,
+         {{"MiddleHLS1.y", 0.45},
+          {"RangeHLS1.x", 180},
+          {"RangeHLS1.y", 0.1},
+          {"RangeHLS1.z", 1},
+          {"Blur", 3},
+          {"gain.x", 2}}},
+    };
+    for (const auto& row : kCases) {
+        TwoEngines scene;
+        AddLayer(*scene.grading, row.shader, row.values);
+        scene.Show(Scenery, kLength, kLength);
+        ASSERT_TRUE(scene.Render());
+        const Picture full = std::move(scene.output);
+        const Painter paint = [&](int x, int y) { return At(*full, x, y); };
+        for (const int divisor : {2, 4}) {
+            SCOPED_TRACE(testing::Message() << row.shader << " at 1 / " << divisor);
+            const int length = kLength / divisor;
+            const Painter expected = Reduced(paint, divisor), before = Reduced(Scenery, divisor);
+            const float most = row.error * Distance(expected, before, length, length);
+            scene.Show(before, length, length);
+            scene.scale = 1.0 / divisor; // the CPU's unit
+            ASSERT_TRUE(scene.Render());
+            const auto ofCPU = [&](int x, int y) { return At(*scene.output, x, y); };
+            EXPECT_LT(Distance(ofCPU, expected, length, length), most);
+            scene.scale = divisor; // the device's
+            ASSERT_TRUE(scene.RenderOnDevice());
+            EXPECT_LT(Distance(PainterOf(scene.result), expected, length, length), most);
+        }
+    }
+}
+
 /// The library in parts, since a device takes a while over each program that it meets first.
 class GpuTemplates : public Accelerated, public testing::WithParamInterface<int> {};
 constexpr int kTemplateParts = 6;

@@ -106,6 +106,7 @@ private:
     // Of the render under way, or the last
     const IGxCompDataProvider* mProvider = nullptr;
     GxPoint mRenderSize{};
+    double mScale = 1;
     GxPoint mInputSize{}; ///< of the clip that the host cut the frame from, or 0
     ReadoutBank* mActiveReadouts = nullptr;
     SGxLayerEnvironment mEnvironment;

@@ -12,7 +12,7 @@ namespace Tinctora {
 
 /// All that goes into a prepared layer beside its grading. An engine prepares its layers anew when this changes.
 struct SGxLayerEnvironment {
-    double fPixelSize = 1; ///< 1 at full size, 0.5 for a proxy of half of it
+    double fPixelSize = 1; ///< of a frame's pixel, in pixels of the full picture: 2 for a proxy of half of it
     bool bColorSpaceAware = false;
     zelmediatypes::color::ColorSpace frameColorSpace;
     zelmediatypes::color::ColorManagementSettings settings;

@@ -36,6 +36,7 @@ public:
     bool bIsMarker() const { return sTemplateName.bStartsWith("__"); }
     bool bHasTemplate() const { return mTemplate != nullptr; }
     bool bUsesShader(const CGxString& name) const;
+    /// The template's least size is one of these for the CPU engine, which asks with its scale.
     bool bRendersAt(double pixelSize) const;
 
     void BakeTables(const CGxShaderParamStorage& layer, const SGxLayerEnvironment& environment);
