@@ -330,6 +330,28 @@ TEST_P(ThePanel, ASlightMoveIsSlightInEveryWorkingSpace) {
     }
 }
 
+TEST_P(ThePanel, NearBlackStaysNearBlackInEveryWorkingSpace) {
+    const test_support::DebugEntry on("QB::ColorSpaceUtils::IsNewColorManagementEnabled", "true");
+    mEngine.SetColorSpaceAware(true);
+    const std::pair<VmSDKGuid, double> kBlacks[] = {{QB::kRec709SDKColorSpaceID, 0},
+                                                    {QB::kRec2100PQSDKColorSpaceID, 0},
+                                                    {QB::kRec2100HLGSDKColorSpaceID, 0},
+                                                    {QB::kACEScctSDKColorSpaceID, 0.073}};
+    for (const auto& [space, black] : kBlacks) {
+        std::minstd_rand random;
+        const auto noise = [&, black = black](double level) { return black + level + (random() % 1001 - 500.0) / 5e4; };
+        const Picture grain = Picture::Of(64, 16, [&](int, int y) {
+            const double level = (y - 8) / 1000.0;
+            return Color{noise(level), noise(level), noise(level)};
+        });
+        for (const char* contrast : {"-30", "30"}) {
+            const auto document = Make({{kKeyRange, "1,1,1"}, {kSecondaryContrast, contrast}});
+            EXPECT_LE(Distance(Render(mEngine, *document, grain, 0, space), grain), 0.05)
+                << contrast << ", space " << int{space.bytes[2]};
+        }
+    }
+}
+
 TEST_P(ThePanel, SwitchingHDRAloneChangesNoBit) {
     auto document = Make({});
     for (int i = 0; i < 3; ++i) {

@@ -260,7 +260,8 @@ TEST(LookupTable, FunctionsPublishTheEndsOfTheirCurves) {
         const char* variable;
         double expected;
     } cases[] = {
-        {"Contrast", {1, -1}, "contrastMinMax.x", pow(1023 / 2.0, 1.2)},
+        {"Contrast", {1, -1}, "contrastMinMax.x", 1},
+        {"Contrast", {1, 0.1}, "contrastMinMax.x", pow(2 / 1023.0, 2.4 * (pow(2, 0.1) - 1))},
         {"Contrast", {1, 1}, "contrastMinMax.y", pow(1.5, 2.4)},
         {"Exposure", darker, "ExposureMax.y", -0.5},
         {"Exposure", darker, "ExposureMin.z", 1},
@@ -272,6 +273,9 @@ TEST(LookupTable, FunctionsPublishTheEndsOfTheirCurves) {
         {"Wheels", kWheels, "WheelsMaxOffset.x", Light(0.8) - 1},
         {"Wheels", kWheels, "WheelsMaxGain.z", 1},
         {"Wheels", {1, 0, 0, 1, 0, 0, 0}, "WheelsMinGain.y", pow(2, 2.4)},
+        {"Wheels", kLinearWheels, "WheelsMinGain.x", pow(2, 2.4)},
+        {"Wheels", kLinearWheels, "WheelsMinGain.y", 1},
+        {"Wheels", kLinearWheels, "WheelsMinOffset.x", pow(0.5, 2.4)},
         {"Wheels", kLinearWheels, "WheelsMaxGain.y", 0.5},
         {"Wheels", kLinearWheels, "WheelsMaxOffset.y", 0.5},
     };

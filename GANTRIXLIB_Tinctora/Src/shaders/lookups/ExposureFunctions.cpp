@@ -133,7 +133,8 @@ void Table::CExposureFunction::SetScriptVariables(const float* pBuffer, CGxScrip
     const auto first = [&](int channel) { return fLoad(pBuffer, channel, 0); };
     const auto last = [&](int channel) { return fLoad(pBuffer, channel, kLast); };
     if (bIsLinearMode()) {
-        GxSetComponents(parser, "ExposureMin", {1, 0, first(kToneGainChannel), first(kToneOffsetChannel)});
+        GxSetComponents(parser, "ExposureMin",
+                        {1, 0, fBoundedBelowBlack(first(kToneGainChannel)), first(kToneOffsetChannel)});
         GxSetComponents(parser, "ExposureMax", {1, 0, last(kToneGainChannel), last(kToneOffsetChannel)});
         return;
     }

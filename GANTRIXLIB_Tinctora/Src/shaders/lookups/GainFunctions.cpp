@@ -18,9 +18,9 @@ void Table::CContrastFunction::Bake(float* pBuffer, const CGxMetaDataStorage&, c
         const double x = fGetInput(entry);
         const double signal = fGxContrastStep(x, factor, bIsLinearModeOfVideo());
         const double light = bIsLinearModeOfVideo() ? fGxUnclampedGamma24ToLinear(signal) : fToLinear(signal);
-        Store(pBuffer, 0, entry, light / fToLinear(x));
+        Store(pBuffer, 0, entry, fGetGain(fToLinear(x), light));
     }
-    Store(pBuffer, 0, 0, fLoad(pBuffer, 0, 1));
+    Store(pBuffer, 0, 0, fBoundedBelowBlack(fLoad(pBuffer, 0, 1)));
 }
 
 void Table::CContrastFunction::SetScriptVariables(const float* pBuffer, CGxScriptParser& parser) const {
@@ -58,7 +58,7 @@ void Table::CFadeFunction::Bake(float* pBuffer, const CGxMetaDataStorage&, const
         const double x = fGetInput(entry), light = fToLinear(x);
         const double lowered = lower(x, fGet(kLowering), fGet(kHighlightKnee));
         const double lifted = 1 - lower(1 - x, fGet(kLift), fGet(kShadowKnee));
-        Store(pBuffer, kGainChannel, entry, light > 0 ? fToLinear(lowered) / light : 1);
+        Store(pBuffer, kGainChannel, entry, fGetGain(light, fToLinear(lowered)));
         Store(pBuffer, kOffsetChannel, entry, fToLinear(lifted) - light);
     }
 }

@@ -54,6 +54,13 @@ double CFunction::fToLinear(double signal) const {
     return mParams ? fGxSignalToLinear(mParams, signal) : fGxGamma24ToLinear(signal);
 }
 
+double CFunction::fGetGain(double light, double changed) const {
+    constexpr double kLeastDivisor = 1.0 / 256; // five and a half stops below mid grey
+    const bool passesZero = mParams && mParams->mWorkingColorSpace == ZV::ColorConvertParams::kACEScct;
+    if (passesZero && light < kLeastDivisor) return 1 + (changed - light) / kLeastDivisor;
+    return light > 0 ? changed / light : 1;
+}
+
 void CFunction::Store(float* pBuffer, int channel, uint32_t entry, double value) const {
     pBuffer[mCodes[channel] + 4 * entry] = std::isnan(value) ? 0 : float(std::clamp<double>(value, -FLT_MAX, FLT_MAX));
 }

@@ -49,6 +49,12 @@ protected:
 
     /// Of the signal clamped to 0 to 1.
     double fToLinear(double signal) const;
+    /** By what `light` is multiplied to become `changed`. A quotient has no bound around 0, which ACEScct's signal
+     *  passes on its way to black; there only the change counts, and the signal 0 keeps its light. */
+    double fGetGain(double light, double changed) const;
+    /// For light below 0, the end of a curve of gains. Where that lifts the darkest greys it is of any steepness, and
+    /// black must stay black.
+    static float fBoundedBelowBlack(float gain) { return gain < 1 ? gain : 1; }
     bool bIsSceneReferred() const { return mParams && mParams->mIsSceneReferred; }
     /// For the functions whose linear mode takes the signal for a power of 2.4. PQ, HLG and ACEScct are none, and have
     /// room above white without it.

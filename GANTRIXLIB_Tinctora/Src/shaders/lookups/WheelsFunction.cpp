@@ -8,6 +8,8 @@
 
 namespace {
 
+enum { kLinearMode, kLift, kGamma, kGain, kLiftKnee, kGainKnee, kScaleKnees, kNeeded };
+
 /// How much of the gamma wheel acts on `value`: nearly all in the shadows, none from a little above the gained white.
 double fGammaWeight(double value, double gain) {
     constexpr double kReach = 1.2, kBend = 0.19999999999999998;
@@ -54,7 +56,6 @@ struct SWheels {
 
 void CGxShaderLookupTable::CWheelsFunction::Bake(float* pBuffer, const Tinctora::CGxMetaDataStorage&, const CGxString&,
                                                  Hash* pHash) const {
-    enum { kLinearMode, kLift, kGamma, kGain, kLiftKnee, kGainKnee, kScaleKnees, kNeeded };
     if (!bBeginBake(pHash, "CWheelsFunction", kNeeded)) return;
 
     std::optional<CGxGraphicsRange> range;
@@ -89,8 +90,10 @@ void CGxShaderLookupTable::CWheelsFunction::SetScriptVariables(const float* pBuf
         };
 
         const bool linear = bIsLinearModeOfVideo();
-        set("WheelsMinGain", linear ? slope(0) : 1);
-        set("WheelsMinOffset", linear ? 0 : at(0) - parser.fGetVariable("zeroInLinearSpace.x", 0));
+        // Lift and gamma make the curve all but vertical at black. What lies below goes on as the gain alone has it.
+        const double gain = nGetVariableCount() > kGain ? fGxUnclampedGamma24ToLinear(1 + fGet(kGain, channel)) : 1;
+        set("WheelsMinGain", linear ? std::min(slope(0), gain) : 1);
+        set("WheelsMinOffset", at(0) - (linear ? 0 : parser.fGetVariable("zeroInLinearSpace.x", 0)));
         set("WheelsMaxGain", linear ? slope(kLast - 1) : 1);
         set("WheelsMaxOffset", at(kLast) - (linear ? slope(kLast - 1) : parser.fGetVariable("oneInLinearSpace.x", 0)));
     }
