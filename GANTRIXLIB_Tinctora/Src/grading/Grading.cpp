@@ -171,6 +171,8 @@ void CGrading::AnnounceEdit() {
 }
 
 void CGrading::NotifyChanged() {
+    // A layer that came in behind the colour group brings the state that it had elsewhere.
+    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) key->ApplyCustomSwitch();
     ResetAnalysis();
     AnnounceEdit();
 }
@@ -178,12 +180,7 @@ void CGrading::NotifyChanged() {
 void CGrading::RestoreSwitches() {
     const CGxValue* const hdr = poFindValue(kExposure, kGxHDR);
     mHDR = hdr && hdr->bGetBool(false);
-    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) {
-        const uint32_t end = key->nGetColorGroupEnd();
-        const CGxValue* const on = end > 0 ? key->poGetLayer(0)->poGetValue(sGetParameterName(kCustomOn)) : nullptr;
-        for (uint32_t index = end; on && index < key->nGetLayerCount(); ++index)
-            key->SetLayerActive(index, on->bGetBool(true));
-    }
+    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) key->ApplyCustomSwitch();
 }
 
 template <class Predicate>

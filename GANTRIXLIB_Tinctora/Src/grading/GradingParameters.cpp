@@ -2,6 +2,7 @@
 
 #include "grading/GradingRules.h"
 
+#include "grading/GxGradingRules.h"
 #include "masks/GxAnimation.h"
 #include "masks/GxShadingMask.h"
 #include "services/GxGuidText.h"
@@ -114,7 +115,7 @@ constexpr SParameter kParameters[] = {
     {"__Feather", kNumber, kHalfway},
 
     {"Desaturation", kNumber},
-    {"__CustomOn", kSwitch},
+    {kGxCustomOn, kSwitch},
     {"", kSwitch},
 };
 static_assert(std::size(kParameters) == kCount);

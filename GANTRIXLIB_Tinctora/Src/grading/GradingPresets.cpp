@@ -51,6 +51,16 @@ void RemoveLayers(Key& key, uint32_t first, uint32_t end) {
     while (end > first) key.RemoveLayer(--end);
 }
 
+/// No text holds that a layer is inactive, and a preset has no switch that would say so again.
+void HideInactiveLayers(Key& preset) {
+    preset.ApplyCustomSwitch();
+    for (Layer* layer : preset.GetLayers()) {
+        if (layer->GetData().bActive) continue;
+        layer->SetVisible(false);
+        layer->SetActive(true);
+    }
+}
+
 /// A grading or a layer as a grading of our own, with a place for its colour space. Null for anything else.
 CGxRef<Key> poCopyAsPreset(const CGxRunTimeTypeInfo* source) {
     const auto addColorSpace = [](Layer& layer) {
@@ -60,11 +70,13 @@ CGxRef<Key> poCopyAsPreset(const CGxRunTimeTypeInfo* source) {
         auto preset = CGxRef<Key>::Adopt(new Key);
         preset->nAppendLayer(std::make_unique<Layer>(*layer));
         addColorSpace(*preset->poGetLayer(0));
+        HideInactiveLayers(*preset);
         return preset;
     }
     const Key* const grading = poGxCast<Key>(source);
     if (!grading) return nullptr;
     auto preset = CGxRef<Key>::Adopt(new Key(*grading));
+    HideInactiveLayers(*preset);
     for (Layer* layer : preset->GetLayers()) {
         if (!layer->bIsShader(kGxLUT) || layer->poGetValue(kGxLookColorSpace)) continue;
         addColorSpace(*layer);
@@ -109,7 +121,10 @@ void CGrading::SetPreset(const CGxRunTimeTypeInfo* source, const CGxString& grou
     if (preset) {
         key.InsertLayer(inside, poMakeConversion("Gamma 2.4 to linear", kVideoGamma));
         const uint32_t countBefore = key.nGetLayerCount();
-        key.InsertLayers(inside, *preset, poGxCast<Key>(source) ? groupName : "", /*merge=*/true, /*keepMarks=*/false);
+        // The strength needs one group around all that the preset holds.
+        const uint32_t count = preset->nGetLayerCount();
+        const bool isGroup = count > 0 && nFindStartOfCopy(*preset, 0, count - 1) == 0;
+        key.InsertLayers(inside, *preset, poGxCast<Key>(source) ? groupName : "", isGroup, /*keepMarks=*/false);
         if (const uint32_t added = key.nGetLayerCount() - countBefore; added > 0)
             key.poGetWritableLayer(inside + added - 1)->SetOpacity(fOpacityOfLastCopy(percent));
         if (percent > kFullStrength) key.InsertLayers(inside, *preset, "", /*merge=*/false, /*keepMarks=*/false);

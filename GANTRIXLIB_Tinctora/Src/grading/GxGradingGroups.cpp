@@ -117,9 +117,17 @@ void Grading::RemoveColorGroup() {
     for (uint32_t count = nGetColorGroupEnd(); count > 0; --count) RemoveLayer(0);
 }
 
+void Grading::ApplyCustomSwitch() {
+    if (!bStartsWithColorGroup()) return;
+    const CGxValue* const isOn = poGetLayer(0)->poGetValue(kGxCustomOn);
+    for (uint32_t index = nGetColorGroupEnd(); index < nGetLayerCount(); ++index)
+        SetLayerActive(index, !isOn || isOn->bGetBool(true));
+}
+
 void Grading::StripInternalValues() {
     if (!bStartsWithColorGroup()) return;
     MakeDataUnique();
+    ApplyCustomSwitch();
     for (Layer* layer : GetLayers()) layer->RemoveValues("__*");
 }
 

@@ -15,6 +15,8 @@ inline constexpr char kGxGrayOut[] = "GrayOut";
 inline constexpr char kGxColorSpaceShader[] = "GANTRIX.ColorSpace";
 /// The value that makes a group the colour group.
 inline constexpr char kGxColorGroupValue[] = "__VmColor";
+/// Beside it: whether the layers behind the colour group are rendered.
+inline constexpr char kGxCustomOn[] = "__CustomOn";
 
 /// How a layer changes the depth of groups: 1 opens one, -1 closes one.
 inline int nGxGroupStep(const CGxShaderParamStorage& layer) {

@@ -304,6 +304,10 @@ TEST_P(ThePanel, ASectionThatIsOffIsAsIfItWereEmpty) {
             EXPECT_EQ(Distance(Render(mEngine, *document, chart), without), 0) << toggle;
             const auto loaded = Read(document->GetSaveText());
             EXPECT_EQ(Distance(Render(mEngine, *loaded, chart), without), 0) << toggle;
+            // A preset has none of these switches.
+            const auto preset = Make({{kPreset, File("off.look", document->sGetLookText(0).pcGetText())}});
+            EXPECT_LE(Distance(Render(mEngine, *preset, chart), without), 1e-4) << toggle;
+            EXPECT_LE(Distance(Render(mEngine, *Read(preset->GetSaveText()), chart), without), 1e-4) << toggle;
             loaded->SetBoolParameter(toggle, true);
             EXPECT_LE(Distance(Render(mEngine, *loaded, chart), on), 1e-4) << toggle;
         }

@@ -116,7 +116,9 @@ public:
     /// The index behind it; 0 without one.
     uint32_t nGetColorGroupEnd() const;
     void RemoveColorGroup();
-    /// With a colour group, all layers lose their values "__*".
+    /// The layers behind the colour group become active or not, as its value "__CustomOn" says; without it, active.
+    void ApplyCustomSwitch();
+    /// With a colour group, all layers lose their values "__*", after the switch among these has been applied.
     void StripInternalValues();
     /// A copy of it; null without one.
     CGxRef<CGxGradingParamStorage> poExtractColorGroup() const;
