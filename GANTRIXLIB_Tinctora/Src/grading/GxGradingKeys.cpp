@@ -57,17 +57,19 @@ uint32_t Keys::nGetUndoSize() const {
 }
 
 void Keys::SetTime(double time) {
-    if (bGxIsNear(time, mTime)) return;
+    if (time == mTime) return;
     mTime = time;
     UpdateBlend();
 }
 
 void Keys::UpdateBlend() {
-    const uint32_t found = nSearchKey(mTime, mKeys, EGxSearchMode::kEqualOrLastSmaller);
-    mKeyIndex = found == kNoKey ? 0 : found;
+    // A stored time may come back a little later than it was.
+    const auto isReached = [this](const Key& key) { return key->dKeyTime <= mTime || bGxIsNear(key->dKeyTime, mTime); };
+    const auto reached = uint32_t(std::ranges::partition_point(mKeys, isReached) - mKeys.begin());
+    mKeyIndex = std::max(reached, 1u) - 1;
     mBlends = false;
     mBlend = 0;
-    if (found == kNoKey) return;
+    if (reached == 0) return;
 
     while (poGetKey(mKeyIndex + 1) && bGxIsNear(mKeys[mKeyIndex + 1]->dKeyTime, mKeys[mKeyIndex]->dKeyTime))
         ++mKeyIndex;

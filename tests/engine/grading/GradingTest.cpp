@@ -570,8 +570,9 @@ TEST(GradingAnimation, BlendsAlongAHermiteCurve) {
         double time;
         uint32_t left;
         double blend;
-    } cases[] = {{-1, 0, 0}, {2.5, 0, 0.25}, {10, 1, 0},   {12, 1, 0.104}, {23, 2, eased(0.3)}, {29, 2, eased(0.9)},
-                 {39, 3, 0}, {40, 5, 0},     {45, 5, 0.5}, {50, 6, 0},     {99, 6, 0}};
+    } cases[] = {{-1, 0, 0},          {2.5, 0, 0.25}, {10, 1, 0},        {12, 1, 0.104},     {23, 2, eased(0.3)},
+                 {29, 2, eased(0.9)}, {39, 3, 0},     {40 - 2e-9, 3, 0}, {40 - 9e-10, 5, 0}, {40, 5, 0},
+                 {45, 5, 0.5},        {50, 6, 0},     {99, 6, 0}};
     for (const auto& row : cases) {
         keys.SetTime(row.time);
         EXPECT_EQ(keys.poGetLeftKey(), keys.poGetKey(row.left)) << row.time;

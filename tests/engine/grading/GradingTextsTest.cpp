@@ -121,6 +121,20 @@ TEST(GradingText, HoldsTheKeysOfAnAnimation) {
     ASSERT_TRUE(ReadKeys(read, text, error) && ReadKeys(read, text, error)) << "keys replace those at their times";
     EXPECT_EQ(TextOfKeys(read), text);
 
+    // Held keys show from the same frame on as before, whatever the last digit of their times has become.
+    for (const double rate : {24.0, 30.0, 30000 / 1001.0})
+        for (int frame = 1; frame < 60'000; frame += frame < 200 ? 1 : 997) {
+            CGxGradingAnimation held, loaded;
+            held.GetData().SetTime(frame / rate);
+            held.ToggleKey();
+            held.ToggleKey();
+            ASSERT_TRUE(ReadKeys(loaded, TextOfKeys(held), error));
+            for (const int shown : {frame + 1, frame, frame - 1, frame}) {
+                loaded.GetData().SetTime(shown / rate);
+                ASSERT_EQ(loaded.GetData().nGetKeyIndex(), shown >= frame) << shown << " / " << rate;
+            }
+        }
+
     const struct : IGxTimeMapping {
         double fMapTime(double time) const override { return 2 * time + 1; }
         double fMapTimeBack(double time) const override { return (time - 1) / 2; }
