@@ -103,12 +103,13 @@ bool CGxColorTransformation::bAdoptLUT(std::unique_ptr<CGx3DLUT> lut) {
 }
 
 bool CGxColorTransformation::Sample(float* out, uint32_t count) {
+    uint32_t steps = CGxScriptParser::kMaxSteps;
     char error[CGxScriptParser::kErrorSize];
     for (uint32_t i = 0; i < count; ++i) {
         const double input = double(i) / std::max(count - 1, 1u);
         if (mScript) {
             mScript->SetVariable(kInputName, input);
-            if (!mScript->bRun(error) && std::string_view(error) == CGxScriptParser::kRunsTooLong) return false;
+            if (!mScript->bRun(error, &steps) && std::string_view(error) == CGxScriptParser::kRunsTooLong) return false;
         }
         for (size_t c = 0; c < kColors; ++c) *out++ = float(fGetOutput(c, input));
     }

@@ -142,15 +142,23 @@ bool CGxScriptParser::bExecuteCode(const Code& code, double* pfResult, char* pcE
     return true;
 }
 
-bool CGxScriptParser::bRun(char* pcError, uint32_t nMaxStatements) {
+bool CGxScriptParser::bRun(char* pcError, uint32_t* pnSteps) {
     if (!mLoaded) return bFail(pcError, "No script loaded.");
+    uint32_t nOwnSteps = kMaxSteps;
+    uint32_t& nSteps = pnSteps ? *pnSteps : nOwnSteps;
+    const auto bTakeSteps = [&nSteps](size_t nCount) {
+        const bool bEnough = nCount <= nSteps;
+        nSteps = bEnough ? nSteps - static_cast<uint32_t>(nCount) : 0;
+        return bEnough;
+    };
+    if (!bTakeSteps(mVariables.size())) return bFail(pcError, kRunsTooLong);
     for (CVariable& variable : mVariables)
         if (!variable.bHost) variable.RestoreInitial();
 
     char acCause[kErrorSize] = "";
     for (size_t nNext = 0; nNext < mStatements.size();) {
-        if (nMaxStatements-- == 0) return bFail(pcError, kRunsTooLong);
         const SStatement& statement = mStatements[nNext++];
+        if (!bTakeSteps(1 + statement.code.size())) return bFail(pcError, kRunsTooLong);
         const bool bValueRequired = statement.nTarget != kNone || statement.nJump != kNone;
         double fValue = 0;
         if (!statement.code.empty() && !bExecuteCode(statement.code, bValueRequired ? &fValue : nullptr, acCause))

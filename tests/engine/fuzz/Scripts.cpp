@@ -6,7 +6,7 @@ namespace {
 
 void Read(std::string_view text) {
     // Endless scripts are easy to find, and the usual limit would spend the fuzzer's time on them.
-    constexpr uint32_t kStatements = 1000;
+    uint32_t steps = 10'000;
     CGxScriptParser parser;
     parser.bDeclareVariable("in", nullptr, 0.5);
     parser.bDeclareFunction(
@@ -14,7 +14,7 @@ void Read(std::string_view text) {
     char acError[CGxScriptParser::kErrorSize];
     double fResult;
     parser.bEvaluate(text, fResult);
-    if (parser.bCompile(text, nullptr, acError)) CGxScriptParser(parser).bRun(acError, kStatements);
+    if (parser.bCompile(text, nullptr, acError)) CGxScriptParser(parser).bRun(acError, &steps);
 }
 
 const fuzz::Reader kScripts('$', Read, [] {

@@ -311,7 +311,8 @@ TEST(LUTFiles, ThatAreDamagedLeaveAnEmptyLUTAndClaimLittleMemory) {
                                  "Lookup(a, Step(5, 0@0), Step(0, 0@0), Step(0, 0@0), Step(0, 0@0))",
                                  "Lookup(a, Step(0, 0@0), Step(0, 0@0), Step(0, 0@0))",
                                  "<s> red = ; </s>",
-                                 "<s> while (1) {}"};
+                                 "<s> while (1) {}",
+                                 "<s> i = 0; while (i < 9999) i = i + 1;"};
     for (const std::string& bytes : files) {
         SCOPED_TRACE(testing::Message() << &bytes - files << ": " << bytes.substr(0, 60));
         CGx3DLUT lut;

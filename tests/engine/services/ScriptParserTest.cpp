@@ -194,6 +194,17 @@ TEST(Script, AFailedRunSaysWhyAndKeepsWhatItStored) {
     }
 }
 
+TEST(Script, RunsShareTheirStepsAndALongStatementTakesMany) {
+    for (const int terms : {1, 1000}) {
+        CGxScriptParser parser = Parser();
+        ASSERT_TRUE(parser.bCompile("out = in" + Repeated(" + in", terms) + ";"));
+        uint32_t steps = 10'000;
+        int runs = 0;
+        while (parser.bRun(nullptr, &steps)) ++runs;
+        EXPECT_TRUE(terms == 1 ? runs > 1000 : runs > 0 && runs < 10) << runs;
+    }
+}
+
 TEST(Script, TheHostsVariablesOutliveRunsAndScripts) {
     CGxScriptParser parser = Parser();
     ASSERT_TRUE(parser.bCompile("x = 2; y = x * 3; out = out + (in * y); host.log(out);"));

@@ -23,7 +23,8 @@ public:
     static constexpr size_t kErrorSize = 256;
     /// As the value of a declaration: none.
     static constexpr double kNoValue = DBL_MAX;
-    static constexpr uint32_t kMaxStatements = 10'000'000;
+    /// What a run may take: a step for each statement that it comes to, and for each value, operator and call in that.
+    static constexpr uint32_t kMaxSteps = 1 << 24;
     /// The whole message of a run that was stopped.
     static constexpr char kRunsTooLong[] = "The script runs too long.";
 
@@ -65,8 +66,9 @@ public:
 
     /// Replaces the script; after a failure there is none. Constant initialisations outside loops are worked out now.
     bool bCompile(std::string_view text, unsigned* pnErrorOffset = nullptr, char* pcError = nullptr);
-    /// The script's own variables start from their initial values. After a failure all keep what was stored until then.
-    bool bRun(char* pcError = nullptr, uint32_t nMaxStatements = kMaxStatements);
+    /** The script's own variables start from their initial values. After a failure all keep what was stored until then.
+     *  Runs that share `pnSteps` share one limit: each takes its steps off. */
+    bool bRun(char* pcError = nullptr, uint32_t* pnSteps = nullptr);
     /// Forgets the script and its variables.
     void Reset();
 
