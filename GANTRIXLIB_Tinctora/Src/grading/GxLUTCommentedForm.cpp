@@ -13,6 +13,7 @@
 #include "foundation/GxAscii.h"
 #include "grading/GxTextScanner.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace Tinctora::GxLUTForms {
@@ -28,6 +29,20 @@ bool bIsIdentity(const CGx3DLUT& row) {
         for (size_t c = 0; c < 3; ++c)
             if (!(std::abs(entry[c] - double(i) / (row.nGetSize() - 1)) <= kTolerance)) return false;
     return true;
+}
+
+/// Some programs let the values run from the first to the last point of the cube, others from 0 to 1.
+void CountFromZeroToOne(CGx3DLUT& inputTable, uint32_t width) {
+    const float lastPoint = float(width - 1);
+    float* const table = inputTable.pfGetWritableTable();
+    float greatest = 0;
+    const auto forEachValue = [&](auto visit) {
+        for (size_t i = 0; i < 4 * inputTable.nGetEntryCount(); ++i)
+            if (i % 4 < 3) visit(table[i]);
+    };
+    forEachValue([&](float value) { greatest = std::max(greatest, value); });
+    if (std::abs(greatest - lastPoint) < std::abs(greatest - 1))
+        forEachValue([&](float& value) { value /= lastPoint; });
 }
 
 class CCommentedCubeReader {
@@ -71,6 +86,7 @@ private:
     bool bReadInputTable() {
         if (mWidth == 0) return mRequest.bAccepts(/*is3D=*/false) && bReadTable(mLUT, mLength, /*is3D=*/false);
         if (!bReadTable(mShaper, mLength, /*is3D=*/false)) return false;
+        CountFromZeroToOne(mShaper, mWidth);
         if (bIsIdentity(mShaper)) {
             mShaper.Clear();
             return true;

@@ -23,7 +23,7 @@ namespace {
 constexpr uint32_t kTenBitWhite = 1023;
 constexpr uint32_t kMostInputBits = 7;
 constexpr uint32_t kMostOutputBits = 31;
-constexpr uint32_t kFewestGridPoints = 4;
+constexpr uint32_t kFewestGridPoints = 4; ///< unless a header declares less
 constexpr uint32_t kMostInputCodes = 4096;
 
 using Codes = std::vector<uint32_t>;
@@ -67,6 +67,18 @@ bool bIsPoint(std::string_view line, uint32_t (&values)[3]) {
     return scanner.bTakeNumbers(values[0], values[1], values[2]) && !scanner.bTakeNumber(fourth);
 }
 
+/// A line of three input codes looks like a point. Only the count of lines tells.
+bool bStartsWithThreeCodes(std::string_view text) {
+    constexpr uint32_t kPoints = 3 * 3 * 3;
+    uint32_t codes[3], values[3], count = 0;
+    for (std::string_view line; count <= kPoints + 1 && bGxTakeLine(text, line);) {
+        if (line.starts_with('#')) continue;
+        if (!bIsPoint(line, count == 0 ? codes : values)) break;
+        ++count;
+    }
+    return count == kPoints + 1 && codes[0] < codes[1] && codes[1] < codes[2];
+}
+
 class CGridReader {
 public:
     CGridReader(CGx3DLUT& lut, std::string_view text, SRequest request) : mLUT(lut), mRest(text), mRequest(request) {}
@@ -75,7 +87,7 @@ public:
         std::string_view line;
         uint32_t values[3];
         for (std::string_view fromLine = mRest; bGxTakeLine(mRest, line); fromLine = mRest) {
-            if (mSize > 0 && bIsPoint(line, values)) {
+            if (mSize > 0 && bIsPoint(line, values) && !(mSize == 3 && bStartsWithThreeCodes(fromLine))) {
                 mRest = fromLine;
                 return ResultOf(bReadPoints() && bFinishGrid(mLUT, mShaper, mRequest));
             }
@@ -123,7 +135,7 @@ private:
     /// Unless `strict`, a line that is no list of codes is passed over: a comment may be a year or a date.
     bool bParseGridLine(std::string_view line, bool strict) {
         const std::optional<Codes> codes = CodesIn(line);
-        if (!codes || codes->size() < kFewestGridPoints) return !strict;
+        if (!codes || (codes->size() < kFewestGridPoints && codes->size() != mSize)) return !strict;
         if (codes->size() > CGx3DLUT::kMax3DSize || codes->back() > kMostInputCodes) return false;
         const uint32_t codeCount = std::bit_ceil(codes->back());
         mSize = uint32_t(codes->size());

@@ -92,6 +92,8 @@ Formula EachChannel(std::function<double(double)> curve) {
 
 Color Squared(Color in) { return {in[0] * in[0], in[1] * in[1], in[2] * in[2]}; }
 
+Color InStepsOf5(Color in) { return {4 * in[0] * in[0], 4 * in[1] * in[1], 4 * in[2] * in[2]}; }
+
 /// `Mixed` on a grid whose points lie at these ten-bit codes.
 Formula OnGrid(std::vector<double> codes) {
     return [place = EachChannel([=](double in) {
@@ -166,7 +168,8 @@ TEST(LUTFiles, LoadAlikeHoweverTheyAreSpelled) {
 TEST(LUTFiles, GiveTheFormulaThatMadeThem) {
     const std::string cube = Lines(Mixed, 5, Order::RedFastest), row = Lines(Scaled, 50, Order::Row);
     const std::string grid10 = Lines(Mixed, 5, Order::BlueFastest, 1023),
-                      grid16 = Lines(Mixed, 5, Order::BlueFastest, 65535);
+                      grid16 = Lines(Mixed, 5, Order::BlueFastest, 65535),
+                      grid3 = Lines(Mixed, 3, Order::BlueFastest, 4095);
     const std::string floats = Floats(Entries(Mixed, 6, Order::RedFastest));
     const Color low = {-0.5, -0.25, 0}, high = {2, 1.5, 0.75};
     const struct {
@@ -182,6 +185,11 @@ TEST(LUTFiles, GiveTheFormulaThatMadeThem) {
         {"mesh", "3DMESH\nMesh 2 16\n0 256 512 768 1023\n" + grid16 + "LUT8\ngamma 1.0\n", Mixed, 5, 8, 2e-5},
         {"mesh of a dark table", "3DMESHHW\nMesh 2 12\n" + grid10,
          [](Color in) { return EachChannel([](double x) { return x * 1023 / 4095; })(Mixed(in)); }, 5, 8, 2e-4},
+        {"mesh of three", "3DMESH\nMesh 1 12\n0 512 1023\n" + grid3, Mixed, 3, 4, 2e-4},
+        {"mesh of three without codes", "3DMESH\nMesh 1 12\n" + grid3 + "LUT8\n", Mixed, 3, 4, 2e-4},
+        {"mesh of three, uneven", "Mesh 1 12\r\n# codes\r\n0\t100\t1023\r\n" + grid3, OnGrid({0, 100, 1023}), 3, 4,
+         2e-4},
+        {"mesh of two", "3DMESH\nMesh 0 12\n0 1023\n" + Lines(Mixed, 2, Order::BlueFastest, 4095), Mixed, 2, 2, 2e-4},
         {"size in a comment", "# LUT_SIZE : 5 5 5\n" + grid10, Mixed, 5, 8, 5e-4},
         {"entries in a comment", "# 4 you\n#entries=4\n" + grid10, Mixed, 5, 8, 5e-4},
         {"grid in a comment", "# 0 256 512 768 1024\n" + grid16, Mixed, 5, 8, 2e-5},
@@ -191,6 +199,10 @@ TEST(LUTFiles, GiveTheFormulaThatMadeThem) {
         {"iDims", kCommentedHeader + "# width 5 5 5\n" + kCommentedCube, Mixed, 5, 8},
         {"iDims with shaper",
          kCommentedHeader + "# width 5 5 5\n# lutLength 500\n# InputLUT\n" + Lines(Squared, 500, Order::Row) +
+             kCommentedCube,
+         [](Color in) { return Mixed(Squared(in)); }, 5, 8, 1e-5},
+        {"iDims with shaper in grid steps",
+         kCommentedHeader + "# lutLength 500\n# width 5 5 5\n# InputLUT\n" + Lines(InStepsOf5, 500, Order::Row) +
              kCommentedCube,
          [](Color in) { return Mixed(Squared(in)); }, 5, 8, 1e-5},
         {"iDims row", kCommentedHeader + "# lutLength 50\n# inputlut\n" + row, Scaled, 150, 128},
