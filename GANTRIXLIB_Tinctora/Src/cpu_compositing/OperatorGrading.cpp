@@ -12,7 +12,11 @@ namespace {
 /// The pictures at the start of the groups that are open.
 class CGroupStack {
 public:
-    void Open(const CGxComplexFrameBuffer& picture) { mSaved.emplace_back().SharePixelsOf(picture); }
+    bool bOpen(const CGxComplexFrameBuffer& picture) {
+        if (mSaved.size() == kGxMostOpenGroups) return false;
+        mSaved.emplace_back().SharePixelsOf(picture);
+        return true;
+    }
 
     /// `output`, which may be `current`, becomes the mix of what the group made and what it began with.
     bool bClose(const CGxComplexFrameBuffer& current, float opacity, CGxComplexFrameBuffer& output) {
@@ -96,7 +100,7 @@ bool COperator::bRunLayers(const CGxComplexFrameBuffer& input, CGxComplexFrameBu
     for (const std::unique_ptr<CLayer>& layer : mLayers) {
         if (mEngine.mCancel) return false;
         if (bGxEqualNoCase(layer->sTemplateName, kGxGroupBegin)) {
-            groups.Open(*current);
+            if (!groups.bOpen(*current)) return false;
         } else if (bGxEqualNoCase(layer->sTemplateName, kGxGroupEnd)) {
             if (!groups.bClose(*current, layer->fOpacity, output)) return false;
             current = &output;

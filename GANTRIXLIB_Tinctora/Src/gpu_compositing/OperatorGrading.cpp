@@ -121,6 +121,7 @@ bool COperator::bRunLayers(VideoFrameRef& picture, double pixelSize) {
     for (size_t i = 0; i < mLayers.size(); ++i) {
         CLayer& layer = *mLayers[i];
         if (bIsOneOf(layer, {kGxGroupBegin})) {
+            if (beforeGroups.size() == kGxMostOpenGroups) return false;
             beforeGroups.push_back(picture);
         } else if (bIsOneOf(layer, {kGxGroupEnd})) {
             if (beforeGroups.empty() || !bFade(beforeGroups.back(), picture, layer.fOpacity)) return false;

@@ -219,6 +219,19 @@ TEST_F(GpuLooks, GroupsOpacityBlendModesAndMasksMixAsOnTheCPU) {
     }
 }
 
+TEST_F(GpuLooks, GroupsThatWouldKeepCountlessPicturesAreRefused) {
+    for (const int depth : {32, 33}) {
+        TwoEngines scene;
+        for (int i = 0; i < depth; ++i) {
+            AddLayer(*scene.grading, kGxGroupBegin);
+            AddGain(*scene.grading, 1.01);
+        }
+        for (int i = 0; i < depth; ++i) AddLayer(*scene.grading, kGxGroupEnd).SetOpacity(0.5f);
+        EXPECT_EQ(scene.Render(), depth == 32);
+        EXPECT_EQ(scene.RenderOnDevice(), depth == 32);
+    }
+}
+
 TEST_F(GpuLooks, AnEmptyMaskIsNoMaskAndASharedOneIsDrawnOnce) {
     TwoEngines scene;
     const auto empty = CGxRef<CGxShadingMask>::Adopt(new CGxShadingMask);

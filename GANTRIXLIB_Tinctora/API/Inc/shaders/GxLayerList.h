@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -10,5 +11,8 @@ class CGxGradingParamStorage;
 /** The indexes of the layers that an engine renders, in order. Bypassed layers and hidden groups are left out. A group
  *  keeps its two markers only when it must be mixed: when it holds something and is neither opaque nor transparent. */
 std::vector<uint32_t> GxGetRenderedLayers(const CGxGradingParamStorage& grading);
+
+/// Of those with markers, so many may lie in one another. Each keeps a picture, and a short look could ask for hundreds.
+inline constexpr size_t kGxMostOpenGroups = 32;
 
 } // namespace Tinctora
