@@ -144,6 +144,22 @@ TEST_F(Documents, UndoTakesEveryKindOfEditBack) {
     EXPECT_TRUE(KeyOf(*document).poGetLayer(27)->GetData().bActive);
 }
 
+TEST_F(Documents, LayersThatComeInBehindTheColourGroupObeyItsSwitch) {
+    const auto off = Document({{kExposure, "1"}}), on = Document({{kExposure, "1"}});
+    AddCorrection(*off, 0, 0.5);
+    off->SetBoolParameter(kCustomOn, false);
+    KeyOf(*off).SetSelectedLayer(27);
+    KeyOf(*on).InsertLayers(27, *KeyOf(*off).poCopyMarkedLayers(), "", /*merge=*/false, /*keepMarks=*/false);
+    on->NotifyChanged();
+    AddCorrection(*off, 0, 0.5);
+    for (const auto& [document, isActive] : {std::pair(on.get(), true), {off.get(), false}}) {
+        const auto loaded = Read(document->GetDocumentText());
+        for (const CGrading* shown : {document, loaded.get()})
+            EXPECT_EQ(KeyOf(*shown).GetLayers().poGetAt(KeyOf(*shown).nGetLayerCount() - 1)->GetData().bActive,
+                      isActive);
+    }
+}
+
 TEST_F(Documents, QuestionsAtATimeAskTheKeysThatShowThen) {
     CGrading document;
     EXPECT_EQ(document.nGetLUTState(), 0u);
