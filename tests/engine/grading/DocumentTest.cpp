@@ -178,6 +178,10 @@ TEST_F(Documents, QuestionsAtATimeAskTheKeysThatShowThen) {
 TEST_F(Documents, StrengthDoublesAndHalvesAPresetWithoutLosingALayer) {
     const std::string cube = Cube("a.cube"), look = File("b.look", kLook);
     const std::string two = "ASC-Comb ASC-Comb ", group = "__GroupB " + two + "__GroupE";
+    const std::string marked = "<shader><name>__GroupBegin</name></shader><shader><name>ASC-Combined</name></shader>"
+                               "<shader><name>__GroupEnd</name></shader>";
+    const std::string twoGroups = File("two.look", "<look><shaders>" + marked + marked + "</shaders></look>");
+    const std::string one = "__GroupB ASC-Comb __GroupE ";
     const std::pair<Settings, std::string> cases[] = {
         {{{kPreset, cube}, {kIntensity, "150"}}, "LUT LUT@50 "},
         {{{kIntensity, "150"}, {kPreset, cube}}, "LUT LUT@50 "},
@@ -187,6 +191,7 @@ TEST_F(Documents, StrengthDoublesAndHalvesAPresetWithoutLosingALayer) {
         {{{kPreset, look}, {kIntensity, "150"}, {kIntensity, "80"}}, group + "@80 "},
         {{{kIntensity, "150"}, {kPreset, look}}, two + group + "@50 "},
         {{{kIntensity, "150"}, {kPreset, look}, {kIntensity, "80"}}, group + "@80 "},
+        {{{kPreset, twoGroups}, {kIntensity, "80"}}, "__GroupB " + one + one + "__GroupE@80 "},
         {{{kPreset, look}, {kPreset, File("c.cdl", kCDL)}}, "ASC-Comb "},
         {{{kPreset, look}, {kPreset, ""}, {kIntensity, "150"}}, "none"},
     };
