@@ -353,6 +353,11 @@ TEST_P(ThePanel, NearBlackStaysNearBlackInEveryWorkingSpace) {
             EXPECT_LE(Distance(Render(mEngine, *document, grain, 0, space), grain), 0.05)
                 << contrast << ", space " << int{space.bytes[2]};
         }
+        // A lift takes black and what lies below it along.
+        const Picture steps = Picture::Of(9, 1, [&, black = black](int x, int) { return Grey(black + (x - 4) / 1e3); });
+        const Picture lifted = Render(mEngine, *Make({{kWheelsShadows, "0.1,0.1,0.1"}}), steps, 0, space);
+        for (int x = 1; x < steps.width; ++x)
+            EXPECT_NEAR(lifted.At(x, 0)[1], lifted.At(x - 1, 0)[1], 0.03) << x << ", space " << int{space.bytes[2]};
     }
 }
 

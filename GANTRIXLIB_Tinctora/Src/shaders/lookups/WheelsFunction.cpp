@@ -37,7 +37,9 @@ struct SWheels {
 
     /// For a signal that has graphics white at 1 and goes on up to `peak`. Lift and gamma fade out above white.
     double fUpToPeak(double x, double peak) const {
-        if (x < 1e-9) return x;
+        // Below black a power has no value. What lies there keeps its distance from what the lift makes of black.
+        constexpr double kBlack = 1e-9;
+        if (x < kBlack) return fLift < 1 ? fUpToPeak(kBlack, peak) + x : x;
         const bool hasHeadroom = peak > 1;
         const double liftWeight = hasHeadroom ? fGxScreenPower(std::max(0.0, 1 - x), 8) : 1;
         const double value = fGained((fLifted(x) * liftWeight + (1 - liftWeight) * x) / peak) * peak;
