@@ -2,13 +2,14 @@
 
 #include "Failure.h"
 #include "Gpu.h"
+#include "HSX/File.h"
+#include "HSX/WholeFile.h"
 #include "Parameters.h"
 #include "Png.h"
 #include "cpu_compositing/GxCPUCompositingEngine.h"
 #include "frame_buffers/GxFastFrameBuffer.h"
 #include "grading/GxCameraLook.h"
 #include "services/GxFile.h"
-#include "services/GxFileOperations.h"
 #include "services/GxHeapBuffer.h"
 
 #include <algorithm>
@@ -69,9 +70,9 @@ std::string ReadFile(const std::string& path) {
     return {bytes.pGetData(), bytes.pGetData() + bytes.nGetSize()};
 }
 
+/// Under the very name that the user gave: the engine's form of a path cannot hold each of them.
 void WriteFile(const std::string& path, std::string_view bytes) {
-    const auto write = [&](CGxFile& file) { return file.nWrite(bytes.data(), bytes.size()) == bytes.size(); };
-    Require(bGxWriteWholeFile(ToEnginePath(path), write), "cannot write " + path);
+    Require(HSX::WriteWholeFile(HSX::FromSystemPath(path), bytes.data(), bytes.size()) >= 0, "cannot write " + path);
 }
 
 std::unique_ptr<CGrading> ReadLook(const std::string& path) {

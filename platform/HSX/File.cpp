@@ -51,8 +51,6 @@ int32_t File::Close() {
     return failed ? host::kOperationFailed : host::kNoError;
 }
 
-int32_t File::Flush() { return IsOpen() && fsync(mDescriptor) == 0 ? host::kNoError : host::kOperationFailed; }
-
 int32_t File::Read(void* data, uint32_t count, uint32_t& read) {
     read = 0;
     if (!IsOpen()) return host::kOperationFailed;

@@ -34,8 +34,8 @@ public:
     /// The most that is read ahead. Counts from the next read on.
     void SetBufferSize(uint32_t bytes);
 
-    /// Opens or makes a regular file; other things with a name are refused. `share`, `attributes` and the last
-    /// argument have no effect here.
+    /// Opens or makes a regular file; other things with a name are refused. Writing changes the file in place: to write
+    /// all of it anew is the work of `FileWriter`. `share`, `attributes` and the last argument have no effect here.
     int32_t Create(const std::u16string& path, uint32_t access, uint32_t share, uint32_t disposition,
                    uint32_t attributes, bool);
     /// Opens an existing file.
@@ -43,8 +43,6 @@ public:
     bool IsOpen() const;
     /// Fails when data written before did not reach the file, as network folders may tell only now.
     int32_t Close();
-    /// Returns when the data is on the disk.
-    int32_t Flush();
 
     /// At the end of the file `read` is less than `count`; that is no error.
     int32_t Read(void* data, uint32_t count, uint32_t& read);
@@ -59,13 +57,11 @@ public:
     /// Gets the part that is copied, 0 to 1, and the context. True stops the copy.
     using ProgressCallback = bool (*)(float fraction, void* context);
 
-    /// The destination appears, or is replaced, only when it is complete. A file is never copied onto itself.
+    /// Writes the destination as `FileWriter` does. A file is never copied onto itself.
     static int32_t Copy(const std::u16string& source, const std::u16string& destination);
     /// host::kStopped when the callback stopped it.
     static int32_t CopyWithProgress(const std::u16string& source, const std::u16string& destination,
                                     ProgressCallback progress, void* context);
-    /// Replaces an existing destination in one step. Works across file systems.
-    static int32_t Move(const std::u16string& source, const std::u16string& destination);
 
     /// Nanoseconds since 1970.
     static int32_t GetLastModificationTime(const std::u16string& path, uint64_t& time);

@@ -4,7 +4,6 @@
 #include "zelcore/Utf.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -48,12 +47,21 @@ std::u16string FromSystemPath(std::string_view name) {
     return path;
 }
 
+bool IsWriteProtected(const struct stat& file) {
+    if (file.st_mode & S_IWUSR) return false;
+    errno = EACCES;
+    return true;
+}
+
 int OpenRegularFile(const std::u16string& path, int flags) {
     constexpr mode_t kReadAndWriteForAll = 0666; // less the user's mask
-    // Without waiting: opening a pipe would last until somebody writes to it.
-    const int descriptor = open(ToSystemPath(path).c_str(), flags | O_CLOEXEC | O_NONBLOCK, kReadAndWriteForAll);
-    if (descriptor < 0) return -1;
+    const std::string name = ToSystemPath(path);
     struct stat status;
+    const bool isWritten = (flags & O_ACCMODE) != O_RDONLY;
+    if (isWritten && stat(name.c_str(), &status) == 0 && IsWriteProtected(status)) return -1;
+    // Without waiting: opening a pipe would last until somebody writes to it.
+    const int descriptor = open(name.c_str(), flags | O_CLOEXEC | O_NONBLOCK, kReadAndWriteForAll);
+    if (descriptor < 0) return -1;
     if (fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode)) return descriptor;
     close(descriptor);
     return -1;
@@ -70,6 +78,21 @@ int64_t ReadAt(int descriptor, void* data, size_t count, uint64_t offset) {
         done += got;
     }
     return static_cast<int64_t>(done);
+}
+
+BrokenPipeSignalBlock::BrokenPipeSignalBlock() {
+    sigemptyset(&mSignal);
+    sigaddset(&mSignal, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &mSignal, &mBlockedBefore);
+    sigset_t pending;
+    sigpending(&pending);
+    mWasPending = sigismember(&pending, SIGPIPE);
+}
+
+BrokenPipeSignalBlock::~BrokenPipeSignalBlock() {
+    const timespec noWait{};
+    if (!mWasPending) sigtimedwait(&mSignal, nullptr, &noWait);
+    pthread_sigmask(SIG_SETMASK, &mBlockedBefore, nullptr);
 }
 
 } // namespace HSX

@@ -1,7 +1,7 @@
 #include "HSX/WholeFile.h"
 
 #include "HSX/File.h"
-#include "zelcore/FileUtils.h"
+#include "HSX/FileWriter.h"
 #include "zelcore/ResultCodes.h"
 
 namespace HSX {
@@ -22,28 +22,20 @@ int32_t ReadWholeFile(const std::u16string& path, uint32_t limit, std::vector<ui
 
 namespace {
 
-int32_t WriteAndRename(const std::u16string& path, const void* data, uint32_t size, bool waitForDisk) {
-    using zelcore::utility::FileUtils;
-    const std::u16string temporary = FileUtils::UniqueFileName(path, true);
-    File file;
-    uint32_t written = 0;
-    int32_t result = file.Create(temporary, kFileAccessWrite, 0, File::kCreateOrReplace, 0, false);
-    if (result >= 0) result = file.Write(data, size, written);
-    if (result >= 0 && waitForDisk) result = file.Flush();
-    if (const int32_t closed = file.Close(); result >= 0) result = closed;
-    if (result >= 0) result = File::Move(temporary, path);
-    if (result < 0) FileUtils::RemoveFile(temporary);
-    return result;
+int32_t Write(const std::u16string& path, const void* data, size_t size, bool waitForDisk) {
+    FileWriter file(path);
+    const int32_t result = file.Write(data, size);
+    return result < 0 ? result : file.Finish(waitForDisk);
 }
 
 } // namespace
 
-int32_t WriteWholeFile(const std::u16string& path, const void* data, uint32_t size) {
-    return WriteAndRename(path, data, size, true);
+int32_t WriteWholeFile(const std::u16string& path, const void* data, size_t size) {
+    return Write(path, data, size, true);
 }
 
-int32_t WriteCacheFile(const std::u16string& path, const void* data, uint32_t size) {
-    return WriteAndRename(path, data, size, false);
+int32_t WriteCacheFile(const std::u16string& path, const void* data, size_t size) {
+    return Write(path, data, size, false);
 }
 
 } // namespace HSX

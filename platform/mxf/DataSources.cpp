@@ -158,24 +158,5 @@ uint64_t FileDataSource::seek(uint64_t offset) {
     return mPosition = offset;
 }
 
-FileDataSink::FileDataSink(const std::string& path) : mFile(std::fopen(path.c_str(), "wbe")) {
-    if (!mFile) throwSystemError("cannot create " + path);
-}
-
-FileDataSink::FileDataSink(const std::u16string& path) : FileDataSink(Utils::wstringToString(path)) {}
-
-FileDataSink::~FileDataSink() {
-    if (mFile) std::fclose(mFile);
-}
-
-void FileDataSink::write(const void* bytes, uint64_t size) {
-    if (!mFile || std::fwrite(bytes, 1, size, mFile) != size) throwSystemError("cannot write a file");
-}
-
-void FileDataSink::close() {
-    std::FILE* const file = std::exchange(mFile, nullptr);
-    if (file && std::fclose(file) != 0) throwSystemError("cannot write a file");
-}
-
 } // namespace File
 } // namespace MSDK::Pro::DataIO

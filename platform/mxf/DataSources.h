@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <cstdio>
 #include <memory>
 #include <string>
 #include <utility>
@@ -167,23 +166,6 @@ private:
     // Serves small reads, so that headers do not cost a system call each.
     std::vector<uint8_t> mBuffer;
     uint64_t mBufferStart = 0;
-};
-
-/** Writes a new file, or over an old one. Throws `IOError`; a write may report the failure of an earlier one. */
-class FileDataSink : public DataSink {
-public:
-    explicit FileDataSink(const std::string& path);
-    explicit FileDataSink(const std::u16string& path);
-    /// Writes what is still buffered; call `close` first to learn whether that worked.
-    ~FileDataSink() override;
-    FileDataSink(const FileDataSink&) = delete;
-    FileDataSink& operator=(const FileDataSink&) = delete;
-
-    void write(const void* bytes, uint64_t size) override;
-    void close();
-
-private:
-    std::FILE* mFile;
 };
 
 } // namespace File

@@ -1,37 +1,28 @@
 #include "OutputFile.h"
 
+#include "HSX/File.h"
+
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <stdexcept>
-#include <utility>
 
 namespace {
 
-[[noreturn]] void Fail(const std::string& path) {
-    throw std::runtime_error(path + ": cannot be written: " + std::strerror(errno));
+void Require(bool succeeded, const std::string& path) {
+    if (!succeeded) throw std::runtime_error(path + ": cannot be written: " + std::strerror(errno));
 }
 
 } // namespace
 
-OutputFile::OutputFile(const std::string& path)
-    : mPath(path), mFile(path == "-" ? stdout : std::fopen(path.c_str(), "wb")) {
-    if (!mFile) Fail(mPath);
-}
-
-OutputFile::~OutputFile() {
-    if (!mFile || mFile == stdout) return;
-    std::fclose(mFile);
-    std::error_code ignored;
-    // Devices stay.
-    if (std::filesystem::is_regular_file(mPath, ignored)) std::filesystem::remove(mPath, ignored);
+OutputFile::OutputFile(const std::string& path) : mPath(path) {
+    if (path == "-") return;
+    mFile.emplace(HSX::FromSystemPath(path));
+    Require(mFile->IsOpen(), path);
 }
 
 void OutputFile::Write(const void* data, size_t size) {
-    if (std::fwrite(data, 1, size, mFile) != size) Fail(mPath);
+    Require(mFile ? mFile->Write(data, size) >= 0 : std::fwrite(data, 1, size, stdout) == size, mPath);
 }
 
-void OutputFile::Finish() {
-    if (std::fflush(mFile) != 0) Fail(mPath);
-    if (std::FILE* file = std::exchange(mFile, nullptr); file != stdout && std::fclose(file) != 0) Fail(mPath);
-}
+void OutputFile::Finish() { Require(mFile ? mFile->Finish(false) >= 0 : std::fflush(stdout) == 0, mPath); }

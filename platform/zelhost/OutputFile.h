@@ -1,23 +1,21 @@
 #pragma once
 
-#include <cstddef>
-#include <cstdio>
+#include "HSX/FileWriter.h"
+
+#include <optional>
 #include <string>
 
-/** A file that is written from start to end, or standard output for "-".
+/** A file that is written anew from start to end, or standard output for "-".
  *
- *  A file that isn't finished is no result: it is removed. */
+ *  A file that isn't finished is no result: then what was there before stays. */
 class OutputFile {
 public:
     explicit OutputFile(const std::string& path);
-    ~OutputFile();
-    OutputFile(const OutputFile&) = delete;
-    OutputFile& operator=(const OutputFile&) = delete;
 
     void Write(const void* data, size_t size);
     void Finish();
 
 private:
     std::string mPath;
-    std::FILE* mFile;
+    std::optional<HSX::FileWriter> mFile;
 };

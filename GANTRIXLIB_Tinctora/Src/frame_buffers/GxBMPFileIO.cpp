@@ -15,7 +15,7 @@ namespace {
 
 /// So that the reader can leave the pixels where they lie.
 constexpr uint32_t kPixelOffset = kGxAlignment;
-/// A write may wait for the disk, so rows go out together.
+/// Each write is a call of the system, so rows go out together.
 constexpr uint64_t kBytesPerWrite = 4 << 20;
 
 /// No converter makes three channels of one.

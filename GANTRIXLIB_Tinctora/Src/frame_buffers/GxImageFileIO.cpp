@@ -1,7 +1,7 @@
 #include "frame_buffers/GxImageFileIO.h"
 
 #include "frame_buffers/GxComplexFrameBuffer.h"
-#include "services/GxFile.h"
+#include "services/GxByteSink.h"
 #include "services/GxFileOperations.h"
 
 using Tinctora::CGxComplexFrameBuffer;
@@ -27,7 +27,7 @@ bool CGxImageFileIO::bCanWrite(const CGxString& path, const CGxComplexFrameBuffe
 
 bool CGxImageFileIO::bSave(const CGxString& path, const CGxComplexFrameBuffer* image, const CGxStorage* options) const {
     return bCanWrite(path, image, options) &&
-           bGxWriteWholeFile(path, [&](CGxFile& file) { return bWrite(file, image, options); });
+           bGxWriteWholeFile(path, [&](CGxByteSink& sink) { return bWrite(sink, image, options); });
 }
 
 CGxString& CGxImageFileIO::sGetOptionsMarkup(CGxString& out) const { return out = CGxString(); }

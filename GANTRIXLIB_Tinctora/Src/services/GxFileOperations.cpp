@@ -1,12 +1,12 @@
 #include "services/GxFileOperations.h"
 
 #include "HSX/File.h"
+#include "HSX/FileWriter.h"
 #include "foundation/GxCRC32CheckSum.h"
 #include "services/GxFile.h"
 #include "services/GxHeapBuffer.h"
 #include "services/GxPaths.h"
 #include "services/GxPosixFile.h"
-#include "zelcore/FileUtils.h"
 
 #include <unistd.h>
 
@@ -41,7 +41,7 @@ bool ReadsTheSame(CGxFile& file, uint8_t* chunk, uint64_t count) {
     return file.nRead(chunk, count) == count && CheckSum(chunk, count) == expected;
 }
 
-bool CopyChunks(CGxFile& source, CGxFile& destination, uint64_t chunkSize, bool verify) {
+bool CopyChunks(CGxFile& source, CGxByteSink& destination, uint64_t chunkSize, bool verify) {
     CGxFile secondReader;
     if (verify && !OpenUnbuffered(secondReader, source.sGetName())) return false;
 
@@ -59,6 +59,25 @@ bool CopyChunks(CGxFile& source, CGxFile& destination, uint64_t chunkSize, bool 
     }
     return true;
 }
+
+/// Takes the bytes in their order only, as a pipe does: its position cannot be moved.
+class FileWriterSink : public CGxByteSink {
+public:
+    explicit FileWriterSink(HSX::FileWriter& file) : mFile(file) {}
+
+    uint64_t nWrite(const void* pvData, uint64_t nCount) override {
+        if (mFile.Write(pvData, nCount) < 0) return 0;
+        mSize += nCount;
+        return nCount;
+    }
+    uint64_t nSeek(uint64_t, EOrigin) override { return mSize; }
+    uint64_t nGetPosition() const override { return mSize; }
+    uint64_t nGetSize() const override { return mSize; }
+
+private:
+    HSX::FileWriter& mFile;
+    uint64_t mSize = 0;
+};
 
 } // namespace
 
@@ -100,23 +119,15 @@ bool bGxCreateFolder(CGxString sPath) {
     return bGxFolderExists(std::move(sPath));
 }
 
-bool bGxWriteWholeFile(const CGxString& sPath, const std::function<bool(CGxFile&)>& write) {
-    const std::string target = GxGetDiskPath(sPath);
-    if (target.empty()) return false;
-    const std::string temporary =
-        HSX::ToSystemPath(zelcore::utility::FileUtils::UniqueFileName(PlatformPath(sPath), true));
-    CGxFile file;
-    if (!file.bOpen(FromSystemPath(temporary), CGxFile::kReadWrite, CGxFile::kCreateAlways, true)) return false;
-    // Every write has waited for the disk, so closing has nothing left to report.
-    if (write(file) && rename(temporary.c_str(), target.c_str()) == 0) return true;
-    unlink(temporary.c_str());
-    return false;
+bool bGxWriteWholeFile(const CGxString& sPath, const std::function<bool(CGxByteSink&)>& write) {
+    HSX::FileWriter file(PlatformPath(sPath));
+    FileWriterSink sink(file);
+    return file.IsOpen() && write(sink) && file.Finish(true) >= 0;
 }
 
 bool bGxCopyFile(const CGxString& sSource, const CGxString& sDestination, bool bFailIfExists) {
     if (bFailIfExists && bGxFileExists(sDestination, true)) return false;
-    const std::u16string destination = PlatformPath(sDestination);
-    return !destination.empty() && HSX::File::Copy(PlatformPath(sSource), destination) >= 0;
+    return HSX::File::Copy(PlatformPath(sSource), PlatformPath(sDestination)) >= 0;
 }
 
 bool bGxCopyFileChunked(const CGxString& sSource, const CGxString& sDestination, bool bFailIfExists,
@@ -127,7 +138,7 @@ bool bGxCopyFileChunked(const CGxString& sSource, const CGxString& sDestination,
     if (fs::equivalent(GxGetDiskPath(sSource), target, error)) return false;
 
     CGxFile source;
-    return OpenUnbuffered(source, sSource) && bGxWriteWholeFile(sDestination, [&](CGxFile& copy) {
+    return OpenUnbuffered(source, sSource) && bGxWriteWholeFile(sDestination, [&](CGxByteSink& copy) {
                return CopyChunks(source, copy, nChunkSize, bVerify);
            });
 }

@@ -1,40 +1,18 @@
 #include "services/GxPipe.h"
 
+#include "HSX/SystemFile.h"
+
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <csignal>
 #include <iterator>
 #include <new>
 
 namespace {
 
 constexpr char kThreadName[] = "Pipe";
-
-/// Keeps the signal of a write to a closed pipe from the host, without touching the host's handlers.
-class BrokenPipeSignalBlock {
-public:
-    BrokenPipeSignalBlock() {
-        sigemptyset(&mSignal);
-        sigaddset(&mSignal, SIGPIPE);
-        pthread_sigmask(SIG_BLOCK, &mSignal, &mBlockedBefore);
-        sigset_t pending;
-        sigpending(&pending);
-        mWasPending = sigismember(&pending, SIGPIPE);
-    }
-
-    ~BrokenPipeSignalBlock() {
-        const timespec noWait{};
-        if (!mWasPending) sigtimedwait(&mSignal, nullptr, &noWait);
-        pthread_sigmask(SIG_SETMASK, &mBlockedBefore, nullptr);
-    }
-
-private:
-    sigset_t mSignal, mBlockedBefore;
-    bool mWasPending;
-};
 
 bool MayTryAgain() { return errno == EINTR || errno == EAGAIN; }
 
@@ -84,7 +62,7 @@ CGxThreadSafeByteFifo* CGxPipe::poGetFifo() {
 
 bool CGxPipe::bWrite(const void* data, uint64_t size) {
     if (mWriteHandle == kNoHandle) return false;
-    const BrokenPipeSignalBlock noSignal;
+    const HSX::BrokenPipeSignalBlock noSignal;
     if (WriteAll(mWriteHandle, static_cast<const char*>(data), size)) return true;
     mHealthy = false;
     return false;

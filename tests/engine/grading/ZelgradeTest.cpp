@@ -37,6 +37,20 @@ TEST_F(Zelgrade, WhatItSavesAndExportsGivesThePictureAgain) {
     EXPECT_NE(Shell("zelgrade --parameters").find("basic.Exposure           a number from -7 to 7"), std::string::npos);
 }
 
+TEST_F(Zelgrade, WritesUnderTheVeryNameThatItIsGiven) {
+    MakePng("rgb24", "abc", 1);
+    Shell("mkdir -p far/folder && ln -s far/folder folder && ln -s far/target link && mkfifo pipe && "
+          "touch far/target protected && chmod 600 far/target && chmod 444 protected");
+    const std::string decode = "ffmpeg -v error -i - -f rawvideo -pix_fmt rgb24 -";
+    for (const std::string output :
+         {"zelgrade in.png link && cat far/target", "zelgrade in.png folder/../up && cat far/up",
+          "zelgrade in.png 'back\\slash' && cat 'back\\slash'", "zelgrade in.png /dev/stdout",
+          "zelgrade in.png /dev/stdout >redirected && cat redirected", "(zelgrade in.png pipe &) && cat pipe"})
+        EXPECT_EQ(Shell("(" + output + ") | " + decode), "abc") << output;
+    EXPECT_EQ(Shell("stat -c %a far/target && find . -type p && zelgrade in.png protected; stat -c %s protected"),
+              "600\n./pipe\nzelgrade: cannot write protected\n0\n");
+}
+
 TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
     MakePng("rgb24", "abc", 1);
     File("cut.png", Contents("in.png").substr(0, 60));

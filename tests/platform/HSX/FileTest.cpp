@@ -160,9 +160,6 @@ TEST(File, CopiesLeaveAllOrNothing) {
 
     EXPECT_EQ(File::Copy(path("source"), path("old")), 0);
     EXPECT_EQ(Content(folder / "old"), content);
-    EXPECT_EQ(File::Move(path("old"), path("source")), 0);
-    EXPECT_EQ(Content(folder / "source"), content);
-    EXPECT_FALSE(fs::exists(folder / "old"));
 }
 
 TEST(File, TimesAreThoseOfTheSystem) {

@@ -37,11 +37,12 @@ public:
     /// The same; no type looks at the hint.
     virtual bool bCanWrite(const CGxString& path, const Tinctora::CGxComplexFrameBuffer* image,
                            const CGxStorage* options, uint64_t hint) const;
-    /// The file appears, or is replaced, only when it is complete.
+    /// The file is whole afterwards, or as it was.
     virtual bool bSave(const CGxString& path, const Tinctora::CGxComplexFrameBuffer* image,
                        const CGxStorage* options) const;
     /// The layout of the preset's dialog, in `out`.
     virtual CGxString& sGetOptionsMarkup(CGxString& out) const;
+    /// From start to end, without seeking.
     virtual bool bWrite(CGxByteSink& sink, const Tinctora::CGxComplexFrameBuffer* image,
                         const CGxStorage* options) const;
 };

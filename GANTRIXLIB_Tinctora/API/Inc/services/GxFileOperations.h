@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <functional>
 
-class CGxFile;
+class CGxByteSink;
 
 // Whole files and folders. A name is never a pattern here. Failure shows in the result alone.
 
@@ -22,9 +22,9 @@ bool bGxRemoveFolder(const CGxString& sPath, bool bRecursive);
 /// Creates every missing level. True when the folder is there afterwards.
 bool bGxCreateFolder(CGxString sPath);
 
-/// Has `write` fill a new file, which takes the path only when that succeeds. Each of its writes waits for the disk.
-bool bGxWriteWholeFile(const CGxString& sPath, const std::function<bool(CGxFile&)>& write);
-/// The destination appears, or is replaced, only when it is complete. A file is never copied onto itself.
+/// Has `write` write a file anew, from start to end, as `HSX::FileWriter` does: it is whole afterwards, or as it was.
+bool bGxWriteWholeFile(const CGxString& sPath, const std::function<bool(CGxByteSink&)>& write);
+/// The same with the content of another file. A file is never copied onto itself.
 bool bGxCopyFile(const CGxString& sSource, const CGxString& sDestination, bool bFailIfExists);
 /// The same for large files: `nChunkSize` bytes at a time, around the system's cache. `bVerify` reads the source a
 /// second time and fails when the two readings differ.

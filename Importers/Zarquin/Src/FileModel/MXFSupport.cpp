@@ -2,8 +2,10 @@
 
 #include "CustomFileDataSource.h"
 #include "HSX/Paths.h"
+#include "HSX/WholeFile.h"
 #include "HostSuiteCache.h"
 #include "MetadataLookups.h"
+#include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Strings.h"
 
@@ -226,9 +228,8 @@ std::shared_ptr<MXFUtils::CustomFileDataSource> CreateCustomFileDataSource(const
 void DumpKLVValueToFile(const std::u16string& path, MSDK::Pro::KLV::Value& value) {
     value.rewind();
     const std::vector<uint8_t> bytes = MSDK::Pro::DataIO::readBytes(value, value.totalLength());
-    MSDK::Pro::DataIO::File::FileDataSink file(path);
-    file.write(bytes.data(), bytes.size());
-    file.close();
+    if (HSX::WriteWholeFile(path, bytes.data(), bytes.size()) < 0)
+        throw MSDK::Pro::Exceptions::IOError("Cannot write file", __FILE__, __LINE__);
 }
 
 void StripLongPathPrefix(std::u16string& path) {

@@ -120,7 +120,7 @@ public:
         if (!suite || suite->GetMediaAcceleratorFolder(mVideoPath.c_str(), kPathCapacity, folder) < 0) return;
         const std::u16string path = FileUtils::AddTrailingSlash(folder) + HSX::FromSystemPath(mIdentity) + u".mxfassoc";
         const std::vector<uint8_t> bytes = WriteAudioAssociationFile(relativePaths);
-        if (HSX::WriteWholeFile(path, bytes.data(), static_cast<uint32_t>(bytes.size())) < 0) return;
+        if (HSX::WriteWholeFile(path, bytes.data(), bytes.size()) < 0) return;
         if (suite->RegisterMediaAccelerator(mIdentity.c_str(), mIdentity.c_str(), path.c_str(), mKey.c_str(),
                                             mVideoPath.c_str()) < 0)
             FileUtils::RemoveFile(path);
