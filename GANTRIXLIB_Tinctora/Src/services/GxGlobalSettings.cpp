@@ -7,6 +7,7 @@
 #include "services/GxProfilingManager.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <mutex>
 
 namespace Tinctora {
@@ -43,6 +44,12 @@ CGxString Below(const CGxString& folder, const char* relative) {
     CGxString path = folder.bEndsWith("\\") ? folder + relative : folder + "\\" + relative;
     path.NormalizePath();
     return path;
+}
+
+/// A link that leads nowhere can be written through, as the system does.
+bool IsNothingThere(const CGxString& path) {
+    std::error_code error;
+    return std::filesystem::status(GxGetDiskPath(path), error).type() == std::filesystem::file_type::not_found;
 }
 
 /// Appends `first` as it is, and the folders that semicolons part in `others`.
@@ -98,7 +105,10 @@ CGxGlobalSettings::CGxGlobalSettings(const SRoots& roots)
       mProjectFolder(roots.sDesktop) {
     bGxCreateFolder(sGetLogsFolder());
     bGxCreateFolder(sGetSettingsFolder());
-    mMaySaveUserSettings = mUserSettings.bLoad() || !bGxFileExists(sUserPath(kUserSettingsFile), /*bScan=*/true);
+    const CGxString text = sReadUserSettings();
+    mUserSettingsOnDisk = text.nGetHash(/*bIgnoreCase=*/false);
+    const bool hasRemarks = text.nFind("<!") >= 0;
+    mMaySaveUserSettings = mUserSettings.bLoad() ? !hasRemarks : IsNothingThere(sUserPath(kUserSettingsFile));
     LimitCpuFeatures(mUserSettings.sGetString("System.CPU.Features", CGxString()));
 
     for (size_t i = 0; i < mSettingsFiles.size(); ++i) {
@@ -127,7 +137,18 @@ void CGxGlobalSettings::AddUserAndShippedFolder(std::vector<CGxString>& folders,
     AddSearchFolders(folders, sUserPath(relative), sShippedPath(relative));
 }
 
-bool CGxGlobalSettings::bSaveUserSettings() { return mMaySaveUserSettings && mUserSettings.bSave(/*sorted=*/true); }
+CGxString CGxGlobalSettings::sReadUserSettings() const {
+    CGxString text;
+    text.bReadFile(sUserPath(kUserSettingsFile), /*bBinary=*/true);
+    return text;
+}
+
+bool CGxGlobalSettings::bSaveUserSettings() {
+    const auto hash = [this] { return sReadUserSettings().nGetHash(/*bIgnoreCase=*/false); };
+    if (!mMaySaveUserSettings || hash() != mUserSettingsOnDisk || !mUserSettings.bSave(/*sorted=*/true)) return false;
+    mUserSettingsOnDisk = hash();
+    return true;
+}
 
 CGxString CGxGlobalSettings::sGetDictionaryFolder() const { return sShippedPath("resources/dict/"); }
 CGxString CGxGlobalSettings::sGetResourcesFolder() const { return sShippedPath("resources/"); }

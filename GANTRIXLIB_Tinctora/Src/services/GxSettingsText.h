@@ -32,7 +32,8 @@ struct SContent {
     std::vector<SObject> objects; ///< in the order of the text
 };
 
-/// What lies under the root element of that name; nothing when the syntax is broken anywhere.
+/// What lies under the root element of that name. Nothing when the syntax is broken anywhere, and when the text holds
+/// something else: whoever saves would destroy it.
 std::optional<SContent> Read(const CGxString& text, const CGxString& rootName,
                              const CGxIndex<IGxXMLObjectFactory, 0>& factories);
 

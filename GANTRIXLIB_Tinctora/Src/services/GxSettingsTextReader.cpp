@@ -11,7 +11,7 @@ namespace {
 class Reader {
 public:
     Reader(std::string_view text, const CGxString& rootName, const CGxIndex<IGxXMLObjectFactory, 0>& factories)
-        : mRest(text), mRootPrefix(rootName + "."), mFactories(factories) {}
+        : mRest(text), mRootName(rootName), mRootPrefix(rootName + "."), mFactories(factories) {}
 
     std::optional<SContent> Read() {
         for (SkipBlanksAndDeclarations(); !mRest.empty(); SkipBlanksAndDeclarations())
@@ -65,6 +65,7 @@ private:
         SkipBlanks();
         const std::string_view name = ReadName(inObject);
         if (name.empty() || !SkipPast('>')) return false;
+        if (level == 1 && !bGxEqualNoCase(name, mRootName)) return false;
         SkipBlanksAndDeclarations();
 
         const unsigned parentLength = mPath.nGetLength();
@@ -109,8 +110,8 @@ private:
         if (quoted) Take(1);
         SkipBlanks();
 
-        if (inObject || !IsUnderRoot()) return true;
-        if (!KeyFits()) return false;
+        if (inObject) return true;
+        if (!IsUnderRoot() || !KeyFits()) return false;
         CGxString key = GetKey();
         mValues.push_back({mContent.values.nHashKey(key), std::move(key), text});
         return true;
@@ -132,6 +133,7 @@ private:
     }
 
     std::string_view mRest;
+    const CGxString& mRootName;
     const CGxString mRootPrefix;
     const CGxIndex<IGxXMLObjectFactory, 0>& mFactories;
     CGxString mPath; ///< the names of the open elements, with dots between them

@@ -239,13 +239,32 @@ TEST_F(GUIDNode, IsTheAdaptersElseTheStoredElseRandom) {
     EXPECT_EQ(Run("", 4), "001a2b3c4d5e");
 }
 
-TEST_F(GUIDNode, IsNotSavedWhenUnchangedNorOverADamagedFile) {
+TEST_F(GUIDNode, IsNotSavedWhenUnchangedNorOverWhatTheEngineDidNotWrite) {
     for (const std::string text :
-         {"<values><System><GUID><NodeID>1</NodeID></GUID></System></values>", "<values><Mine>"}) {
+         {"<values><System><GUID><NodeID>1</NodeID></GUID></System></values>", "<values><Mine>",
+          "<settings><Mine>1</Mine></settings>", "<!-- to do -->", "<values><!-- mine --><a>1</a></values>",
+          "<values><a>1</a></values><mine></mine>"}) {
         Write(kUserSettings, text);
         EXPECT_EQ(Run("01:00:00:00:00:00", 1), "010000000000");
-        EXPECT_EQ(fs::file_size(mRoot / kUserSettings), text.size());
+        EXPECT_EQ(fs::file_size(mRoot / kUserSettings), text.size()) << text;
     }
+}
+
+TEST_F(GUIDNode, IsSavedThroughALinkUnlessTheFileChangedMeanwhile) {
+    fs::create_directories((mRoot.Path() / kUserSettings).parent_path());
+    fs::create_symlink(mRoot / "linked.xml", mRoot / kUserSettings);
+    for (const char* node : {"01:00:00:00:00:00", "02:00:00:00:00:00"}) {
+        Run(node, 1);
+        EXPECT_TRUE(fs::is_symlink(mRoot / kUserSettings) && fs::file_size(mRoot / "linked.xml") > 0);
+        EXPECT_EQ(Start().poGetUserSettings()->nGetUInt64("System.GUID.NodeID", 0), uint64_t(node[1] - '0'));
+    }
+
+    CGxGlobalSettings settings = Start();
+    settings.poGetUserSettings()->SetInt("Mine", 1);
+    EXPECT_TRUE(settings.bSaveUserSettings() && settings.bSaveUserSettings());
+    Write("linked.xml", "<values><Mine>2</Mine></values>");
+    EXPECT_FALSE(settings.bSaveUserSettings());
+    EXPECT_EQ(Start().poGetUserSettings()->nGetInt("Mine", 0), 2);
 }
 
 TEST_F(GUIDNode, AClockThatStandsStillGivesNoIdentifierTwice) {

@@ -396,7 +396,10 @@ TEST(SettingsFile, TextsLoadOrLeaveTheValuesAlone) {
     const std::optional<Texts> kFails;
     const std::pair<std::string, std::optional<Texts>> kCases[] = {
         {"", Texts{}},
-        {"<other><a>1</a></other><v>root</v>", Texts{}},
+        {"<?xml version='1.0'?>\n<v>\n</v>", Texts{}},
+        {"<other><a>1</a></other>", kFails},
+        {"<v><a>1</a></v><other></other>", kFails},
+        {"<v>text</v>", kFails},
         {"<V><a>  1 </A\n><b>\" 2\r\n\" </b></v>", Texts{{"a", "1 "}, {"b", " 2\r\n"}}},
         {"<!-- x --><v>< a kind='1'><?pi?>1</a><!x><A>2</A><e></e></v><v><b>3</b></v>", Texts{{"a", "2"}, {"b", "3"}}},
         {"<v><a>1</a></vv>", kFails},

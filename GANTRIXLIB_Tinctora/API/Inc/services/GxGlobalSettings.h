@@ -3,6 +3,7 @@
 #include "services/GxStorageValidated.h"
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -51,7 +52,8 @@ public:
     explicit CGxGlobalSettings(const SRoots& roots);
 
     CGxStorageValidated* poGetUserSettings() { return &mUserSettings; }
-    /** False when the file cannot be written, or is there but did not load: the user may still want to mend it. */
+    /** False when the file cannot be written, and when saving would lose what the user wrote there: when it did
+     *  not load, holds remarks, or has changed since. */
     bool bSaveUserSettings();
     void SetSettingsValidator(CGxStorageValidated::IValidator* validator) { mUserSettings.SetValidator(validator); }
 
@@ -109,6 +111,7 @@ private:
     CGxString sUserPath(const char* relative) const;
     CGxString sShippedPath(const char* relative) const;
     void AddUserAndShippedFolder(std::vector<CGxString>& folders, const char* relative) const;
+    CGxString sReadUserSettings() const;
     std::vector<CGxString> GetChosenLUTFolders() const;
     /** Scans `folders`, then the LUT folders. The lock is held. */
     void FillLUTIndex(std::vector<CGxString> folders);
@@ -118,6 +121,7 @@ private:
     const CGxString mUserDataFolder;
     CGxStorageValidated mUserSettings;
     bool mMaySaveUserSettings = false;
+    std::atomic<uint32_t> mUserSettingsOnDisk = 0; ///< the hash of the file as it was loaded or saved last
     std::array<CGxString, static_cast<size_t>(ESettingsFile::Count)> mSettingsFiles;
     std::vector<CGxString> mBurnInFolders;
     std::vector<CGxString> mScriptFolders;

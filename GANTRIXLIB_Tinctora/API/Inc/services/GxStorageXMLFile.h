@@ -67,7 +67,8 @@ public:
     void SetUInt(const CGxString& key, uint32_t value) override;
     void SetColor(const CGxString& key, uint32_t value) override;
 
-    /** False for a missing or empty file and for broken syntax. Another root name gives no values, and true. */
+    /** False, with the values as they were, for a missing or empty file, for broken syntax, and for a text that is no
+     *  store with this root name. */
     bool bLoad() override;
     /** The file is whole afterwards, or untouched and the answer false. */
     bool bSave(bool sorted) override;
