@@ -74,10 +74,21 @@ uint16_t EncodeAlpha(const SGxFrameBufferFormat& format, float alpha) {
 
 } // namespace
 
+bool CGxComplexFrameBuffer::bMayChangeInPlace(const SGxFrameBufferFormat& format) const {
+    const SGxFrameBufferFormat& present = GetFormat();
+    if (CanShare(*this) || poGetSharedBuffer()->nGetRefCount() > 1 ||
+        SGxFrameBufferFormat::bFormatsMatch(present, format))
+        return true;
+    // The last word of a stream may begin the next pixel.
+    return format.nGetLineSize(nGetWidth()) == nGetLineStride() && !format.bIsSampleStream() &&
+           format.nGetRowBytes(nGetWidth()) <= present.nGetRowBytes(nGetWidth());
+}
+
 bool CGxComplexFrameBuffer::bConvertInPlace(const SGxFrameBufferFormat& format) {
     // The argument may be this buffer's own record.
     const SGxFrameBufferFormat wanted = format;
-    if (const auto* converter = CGxChannelConverterList::Get().poFindInPlace(GetFormat(), wanted, nGetWidth())) {
+    const auto* converter = CGxChannelConverterList::Get().poFindInPlace(GetFormat(), wanted, nGetWidth());
+    if (converter && bMayChangeInPlace(wanted)) {
         if (!converter->bConvertInPlace(*this, wanted)) return false;
         oPipelinePath.AppendText("In-place conversion");
         oPipelinePath.AppendFormat(wanted);
@@ -127,7 +138,7 @@ void CGxComplexFrameBuffer::StripAlpha() {
 
     // The new stride is rounded up further, so a narrow picture's lines may grow.
     CGxComplexFrameBuffer stripped;
-    if (format.nGetLineSize(nGetWidth()) <= nGetLineStride())
+    if (format.nGetLineSize(nGetWidth()) <= nGetLineStride() && bMayChangeInPlace(format))
         stripped.LayOver(poGetSharedBuffer(), nGetWidth(), nGetHeight(), format, nGetDataOffset());
     else
         stripped.bAllocate(nGetWidth(), nGetHeight(), format);

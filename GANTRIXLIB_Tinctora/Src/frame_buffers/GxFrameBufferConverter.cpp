@@ -19,7 +19,8 @@ bool CGxFrameBufferConverter::bConvertIfSupported(const CGxComplexFrameBuffer& s
 }
 
 bool CGxFrameBufferConverter::bConvertInPlace(CGxComplexFrameBuffer& buffer, const SGxFrameBufferFormat& format) const {
-    if (!bCanConvertInPlace(buffer.GetFormat(), format, buffer.nGetWidth())) return false;
+    if (!bCanConvertInPlace(buffer.GetFormat(), format, buffer.nGetWidth()) || !buffer.bMayChangeInPlace(format))
+        return false;
     const bool writes = !SGxFrameBufferFormat::bFormatsMatch(buffer.GetFormat(), format);
     if (writes && !buffer.MakeUnique()) return false;
 

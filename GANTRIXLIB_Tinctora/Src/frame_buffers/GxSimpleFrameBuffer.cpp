@@ -206,11 +206,24 @@ void CGxSimpleFrameBuffer::SetAlpha(uint8_t alpha) {
 
 void CGxSimpleFrameBuffer::StripAlpha() {
     if (!bHasAlpha()) return;
-    // In memory order, so that no row is written over before it is read.
-    auto* data = static_cast<uint8_t*>(pvGetWritableData());
+    const auto* const from = static_cast<const uint8_t*>(pvGetData());
     const uint64_t stride = StrideFor(mPixels.width, 3);
+    // What lies between the rows may belong to another holder's picture.
+    const bool isAlone = mPixels.memory->bOwnsMemory() && mPixels.memory->nGetRefCount() == 1;
+    CGxRef<CGxSharedBuffer> own;
+    if (from && !isAlone && stride != mPixels.stride) {
+        own = GxAllocatePixelMemory(std::max<uint64_t>(stride * mPixels.height, 1));
+        if (!own) return;
+    }
+
+    // In memory order, so that no row is written over before it is read.
+    uint8_t* const to = own ? own->pGetData() : static_cast<uint8_t*>(pvGetWritableData());
     for (uint64_t row = 0; row < mPixels.height; ++row)
-        GxCopyPixelRun(data + row * stride, 3, data + row * mPixels.stride, 4, mPixels.width, 0);
+        GxCopyPixelRun(to + row * stride, 3, from + row * mPixels.stride, 4, mPixels.width, 0);
+    if (own) {
+        mPixels.memory = std::move(own);
+        mPixels.dataOffset = 0;
+    }
     bSetLayout(mPixels.width, mPixels.height, 3);
 }
 

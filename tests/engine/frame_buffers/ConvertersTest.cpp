@@ -217,6 +217,52 @@ INSTANTIATE_TEST_SUITE_P(Converters, EveryPair,
                                          // More than one piece.
                                          Shape{388, 1, true, true, 0, false}));
 
+/// A picture like `whole` in memory that is not the engine's.
+Buffer PictureIn(Bytes& memory, const Buffer& whole) {
+    const auto borrowed = CGxRef<CGxSharedBuffer>::Adopt(new CGxSharedBuffer(memory.data(), memory.size(), 0));
+    return Buffer(borrowed.poGet(), whole.nGetWidth(), whole.nGetHeight(), whole.GetFormat(), 0);
+}
+
+TEST(Converters, ChangeNothingAroundAPartOfTheCallersMemory) {
+    for (const Format& from : AllFormats()) {
+        const auto whole = Noise(21, 4, from);
+        const auto* const start = static_cast<const uint8_t*>(whole->pvGetData());
+        const int32_t left = from.bIsSampleStream() ? 0 : 2;
+        const CGxRect part = {left, 1, left + 16, 3};
+        const auto expectOnlyPartChanged = [&](Bytes& memory) {
+            const Codes before = AllCodes(*whole), after = AllCodes(PictureIn(memory, *whole));
+            for (size_t i = 0; i < before.size(); ++i) {
+                // A crop counts rows from the bottom, where this picture's memory starts.
+                const int32_t x = i / Channels(from) % 21, y = 3 - i / Channels(from) / 21;
+                const bool isInside = x >= part.left && x < part.right && y >= part.top && y < part.bottom;
+                ASSERT_TRUE(isInside || after[i] == before[i]) << Describe(from) << ", " << x << ", " << y;
+            }
+        };
+        const auto crop = [&](Buffer& buffer) { ASSERT_TRUE(buffer.bCrop(part)); };
+
+        for (Format to : AllFormats()) {
+            if ((from.nType == kIntensity) != (to.nType == kIntensity)) continue;
+            for (const uint32_t stride : {0u, whole->nGetLineStride()}) {
+                to.nLineStride = stride;
+                Bytes memory(start, start + whole->nGetImageSize()), same = memory;
+                Buffer changed = PictureIn(memory, *whole), source = PictureIn(same, *whole);
+                crop(changed);
+                crop(source);
+                ASSERT_TRUE(changed.bConvertInPlace(to));
+                ExpectConverted(source, AllCodes(source), changed, RoadBetween(source, changed));
+                expectOnlyPartChanged(memory);
+                if (HasFailure()) return;
+            }
+        }
+        Bytes memory(start, start + whole->nGetImageSize());
+        Buffer stripped = PictureIn(memory, *whole);
+        crop(stripped);
+        stripped.StripAlpha();
+        expectOnlyPartChanged(memory);
+        if (HasFailure()) return;
+    }
+}
+
 TEST(Converters, SpecialValuesTakeTheirRoads) {
     struct Case {
         Format from, to;

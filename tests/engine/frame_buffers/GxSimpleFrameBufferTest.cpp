@@ -176,8 +176,10 @@ TEST_F(SimpleFrameBuffer, CopiesOfACroppedPictureHoldItsPixels) {
         EXPECT_EQ(simple.nGetChannelOrder(), source.nGetChannelOrder());
         EXPECT_TRUE(simple.bDoubleResolution && simple.oProperties.nGetCount() == 1);
 
+        const auto holder = Tinctora::CGxRef<Tinctora::CGxSharedBuffer>::Share(source.poGetSharedBuffer());
         source.StripAlpha();
         EXPECT_EQ(PixelBytes(source), three);
+        EXPECT_TRUE(canvas.IsAsExpected());
     }
 }
 

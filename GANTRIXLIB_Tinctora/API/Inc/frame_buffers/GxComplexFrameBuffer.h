@@ -93,6 +93,9 @@ public:
                    const VmSDKGuid* colorSpace = nullptr);
     /// Copies the pixels when somebody else holds them too. False, and they stay shared, when memory runs out.
     bool MakeUnique();
+    /// Whether the picture can take another format where it lies, once it is unique. In a caller's memory, what lies
+    /// between the rows may belong to a larger picture: there the stride must stay, and rows must not grow.
+    bool bMayChangeInPlace(const SGxFrameBufferFormat& format) const;
     /// Brings line size and rows in step with format, size, data offset and memory.
     void UpdateRowPointers();
     /// Takes over the other's picture and metadata, but not its colour space. Pixels in the engine's memory are shared,

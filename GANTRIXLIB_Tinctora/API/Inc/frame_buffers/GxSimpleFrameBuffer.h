@@ -18,7 +18,7 @@ bool bGxClipLine(GxPoint& p0, GxPoint& p1, int32_t left, int32_t top, int32_t ri
  *  A colour is 0xAABBGGRR, not premultiplied, whatever the channel order. Opaque drawing replaces pixels (three-byte
  *  ones get the colour whatever its alpha); blending lays the colour over them. Rectangles leave out their right and
  *  bottom edges, and y is the row. Drawing is cut to the canvas, and to `clip` unless that is null: any coordinates
- *  are safe. It never copies before it writes, so every holder of its memory sees what is drawn. */
+ *  are safe. Drawing never copies first, so every holder of its memory sees what is drawn. */
 class CGxSimpleFrameBuffer : public CGxFrameBuffer {
 public:
     /// Empty until `bAllocate`.
@@ -60,6 +60,7 @@ public:
     bool bGetPixel(uint32_t x, uint32_t y, uint8_t* r, uint8_t* g, uint8_t* b, uint8_t* a) const override;
     void ConvertChannelOrder(uint32_t order) override;
     bool bHasAlpha() const override { return mPixels.bytesPerPixel > 3; }
+    /// Moves to memory of its own when others hold the pixels too. Nothing changes when there is none.
     void StripAlpha() override;
     /// Moves the start of the memory up to a sector, for which `minBufferSize` must have left room. The rows do not
     /// follow before `UpdateRowPointers`.
