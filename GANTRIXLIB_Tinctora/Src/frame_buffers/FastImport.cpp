@@ -30,6 +30,7 @@ struct Layout {
     uint32_t bytes; ///< of so many pixels; where there is no precision, these are components
     uint32_t pixels;
     uint32_t group;     ///< a row is a multiple of so many bytes
+    uint32_t together;  ///< of so many pixels, the first may need a sample that lies behind those of the others
     uint32_t precision; ///< 0: any
     uint32_t swapUnit;  ///< 0: a component
     Target target;
@@ -38,34 +39,36 @@ struct Layout {
 
 // clang-format off
 constexpr Layout kLayouts[] = {
-    { 0,  4, 1,  1, 0,      0, kPixels},               // as the buffer has them
-    { 1,  1, 1,  1, 0,      0, kPlane},
-    { 2,  3, 1,  1, 0,      0, kPixels, kLargestWord},
-    { 3,  4, 1,  1, 0,      0, kPixels},
-    { 4,  2, 1,  1, 0,      0, k422, kOpaque},         // Y, Cb, Y, Cr
-    { 5,  4, 1,  1, k8Bit,  1, kPixels, kOpaque},      // YCCK
-    { 6,  1, 2,  1, k8Bit,  1, kChroma422},
-    { 7,  1, 2,  1, k8Bit,  1, kChroma420},
-    { 8,  2, 1,  1, k16Bit, 2, kMosaic},               // less a black level
-    { 9, 16, 9, 16, k12Bit, 4, kMosaic},               // spread over 10-bit places
-    {11,  3, 2,  3, k12Bit, 1, kMosaic},               // no gaps: little-endian, big-endian
-    {12,  7, 4,  7, k14Bit, 1, kMosaic},
-    {14,  5, 4,  5, k10Bit, 1, kMosaic},
-    {18,  5, 2,  5, k10Bit, 1, kMosaic},               // the first, or the last, four of eight samples
-    {19,  5, 1,  1, k10Bit, 1, kRGBA},                 // two pixels in eight samples
-    {20,  5, 1,  1, k10Bit, 1, kRGBA, kLargestWord},
-    {21,  5, 1,  1, k10Bit, 1, kYCbCrA},
-    {22,  5, 1,  1, k10Bit, 1, kYCbCrA, kLargestWord},
-    {25,  5, 1,  1, k10Bit, 1, k422, kOpaque},         // Y, Cb, Y, Cr in four of eight samples
-    {26,  5, 2,  5, k10Bit, 1, k422, kOpaque},
-    {28, 16, 6,  8, k10Bit, 4, k422, kOpaque},         // from here on, three samples in a word
-    {29,  4, 1,  1, k10Bit, 4, k422},                  // chroma, luma and alpha
-    {30,  4, 1,  1, k10Bit, 4, kYCbCrA, kOpaque},
-    {31,  4, 1,  1, k10Bit, 4, kRGBA, kOpaque},
-    {33, 16, 3,  4, k10Bit, 4, kRGBA},                 // only the words that hold a pixel are read
-    {36,  4, 3,  4, k10Bit, 4, kMosaic},
-    {37,  3, 2,  3, k16Bit, 1, kMosaic},               // companded, packed as 11
-    {38, 16, 9, 16, k16Bit, 4, kMosaic},               // companded, packed as 9
+    { 0,  4, 1,  1, 1, 0,      0, kPixels},               // as the buffer has them
+    { 1,  1, 1,  1, 1, 0,      0, kPlane},
+    { 2,  3, 1,  1, 1, 0,      0, kPixels, kLargestWord},
+    { 3,  4, 1,  1, 1, 0,      0, kPixels},
+    { 4,  2, 1,  1, 2, 0,      0, k422, kOpaque},         // Y, Cb, Y, Cr
+    { 5,  4, 1,  1, 1, k8Bit,  1, kPixels, kOpaque},      // YCCK
+    { 6,  1, 2,  1, 1, k8Bit,  1, kChroma422},
+    { 7,  1, 2,  1, 1, k8Bit,  1, kChroma420},
+    { 8,  2, 1,  1, 1, k16Bit, 2, kMosaic},               // less a black level
+    { 9, 16, 9, 16, 1, k12Bit, 4, kMosaic},               // spread over 10-bit places
+    {11,  3, 2,  3, 1, k12Bit, 1, kMosaic},               // no gaps: little-endian, big-endian
+    {12,  7, 4,  7, 1, k14Bit, 1, kMosaic},
+    {14,  5, 4,  5, 1, k10Bit, 1, kMosaic},
+    {16,  5, 2,  5, 1, k10Bit, 1, kMosaic},               // the first four of eight samples
+    {18,  5, 2,  5, 4, k10Bit, 1, kMosaic},               // the last four
+    {19,  5, 1,  1, 2, k10Bit, 1, kRGBA},                 // two pixels in eight samples
+    {20,  5, 1,  1, 1, k10Bit, 1, kRGBA, kLargestWord},
+    {21,  5, 1,  1, 2, k10Bit, 1, kYCbCrA},
+    {22,  5, 1,  1, 1, k10Bit, 1, kYCbCrA, kLargestWord},
+    {24,  5, 1,  1, 1, k10Bit, 1, k422, kOpaque},         // Y, Cb, Y, Cr in the first four of eight samples
+    {25,  5, 1,  1, 2, k10Bit, 1, k422, kOpaque},         // in the last four
+    {26,  5, 2,  5, 1, k10Bit, 1, k422, kOpaque},
+    {28, 16, 6,  8, 2, k10Bit, 4, k422, kOpaque},         // from here on, three samples in a word
+    {29,  4, 1,  1, 2, k10Bit, 4, k422},                  // chroma, luma and alpha
+    {30,  4, 1,  1, 1, k10Bit, 4, kYCbCrA, kOpaque},
+    {31,  4, 1,  1, 1, k10Bit, 4, kRGBA, kOpaque},
+    {33, 16, 3,  4, 1, k10Bit, 4, kRGBA},                 // only the words that hold a pixel are read
+    {36,  4, 3,  4, 1, k10Bit, 4, kMosaic},
+    {37,  3, 2,  3, 1, k16Bit, 1, kMosaic},               // companded, packed as 11
+    {38, 16, 9, 16, 1, k16Bit, 4, kMosaic},               // companded, packed as 9
 };
 // clang-format on
 
@@ -129,6 +132,7 @@ public:
             return false;
         if (r.pvTable && !(HasTwoBytes(mPrecision) && HasTwoBytes(r.nTablePrecision))) return false;
         if (r.bHalfWidth && (r.ppvRows || mFormat.nWidth % 2)) return false;
+        if (SourceWidth() % mLayout.together != 0 && r.nStride < SourceRowBytes()) return false;
         return (r.pvData || r.ppvRows) && (r.nRangeMode == 0 || AcceptsRange());
     }
 
@@ -171,8 +175,10 @@ private:
         return mRecord.bHalfWidth && mLayout.target != kChroma422 && mLayout.target != kChroma420;
     }
 
+    size_t SourceWidth() const { return NeedsSpreading() ? mFormat.nWidth / 2 : mFormat.nWidth; }
+
     size_t SourceRowBytes() const {
-        const size_t width = NeedsSpreading() ? mFormat.nWidth / 2 : mFormat.nWidth;
+        const size_t width = nGxRoundUp(SourceWidth(), mLayout.together);
         const size_t bytes = mLayout.bytes * (mLayout.precision ? 1 : Fast::nGetBytesPerComponent(mPrecision));
         return nGxRoundUp(nGxRoundUp(width * bytes, mLayout.pixels) / mLayout.pixels, mLayout.group);
     }

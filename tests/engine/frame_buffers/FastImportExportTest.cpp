@@ -98,19 +98,34 @@ const Layout kLayouts[] = {{{0, 3}, 1, k8Bit, 8, Little(8), 4, {"0123"}, 4},
                            {{37}, 15, k16Bit, 12, Big(12), 1, kOne, 1.5, 3},
                            {{38}, 15, k16Bit, 12, InSlots, 1, kOne, 16 / 9.0, 16}};
 
-size_t RowBytes(const Layout& layout, uint32_t width) {
-    return std::ceil(width * layout.bytesPerPixel / layout.group - 1e-9) * layout.group;
+/// The bit of a row that is bit `b` of a sample of pixel `x`.
+size_t BitOf(const Layout& layout, uint32_t x, char sample, size_t b) {
+    return layout.packing(x / layout.pixels.size() * layout.samples + sample - '0', b);
 }
 
-/// What a row of the layout shows. Bits behind its end are zero.
-Pixel PixelOf(const Layout& layout, const uint8_t* row, size_t bytes, uint32_t x) {
+/// Without what lies behind the last pixel, unless that needs a sample there.
+size_t RowBytes(const Layout& layout, uint32_t width) {
+    const auto bytesOf = [&](double pixels) {
+        return size_t(std::ceil(pixels * layout.bytesPerPixel / layout.group - 1e-9) * layout.group);
+    };
+    size_t needed = 0;
+    for (uint32_t x = 0; x < width; ++x)
+        for (const char sample : layout.pixels[x % layout.pixels.size()])
+            for (size_t b = 0; std::isdigit(sample) && b < layout.bits; ++b)
+                needed = std::max(needed, BitOf(layout, x, sample, b) / 8 + 1);
+    const double groups = std::ceil(double(width) / layout.pixels.size());
+    return needed <= bytesOf(width) ? bytesOf(width) : bytesOf(groups * layout.pixels.size());
+}
+
+/// What a row of the layout shows.
+Pixel PixelOf(const Layout& layout, const uint8_t* row, uint32_t x) {
     Pixel pixel{};
     const std::string& channels = layout.pixels[x % layout.pixels.size()];
     for (size_t c = 0; c < channels.size(); ++c) {
         if (channels[c] == 'A') pixel[c] = FullScale(layout.precision);
         for (size_t b = 0; std::isdigit(channels[c]) && b < layout.bits; ++b) {
-            const size_t bit = layout.packing(x / layout.pixels.size() * layout.samples + channels[c] - '0', b);
-            if (bit / 8 < bytes) pixel[c] += (row[bit / 8] >> bit % 8 & 1) << b;
+            const size_t bit = BitOf(layout, x, channels[c], b);
+            pixel[c] += (row[bit / 8] >> bit % 8 & 1) << b;
         }
     }
     return pixel;
@@ -143,9 +158,15 @@ void ExpectImportOf(const Layout& layout, uint32_t code, uint32_t width) {
     Import record = ImportOf(code, memory.data(), stride, 0, 1);
     record.nUnpackOption = kBlack;
     record.nTargetChannel = code == 6 ? GxChannel::kCr : 0;
+    if (bytes > std::ceil(width * layout.bytesPerPixel / layout.group - 1e-9) * layout.group) {
+        record.nStride = bytes - 1;
+        EXPECT_FALSE(buffer->bImport(record));
+        EXPECT_TRUE(Shows(*buffer, before));
+        record.nStride = stride;
+    }
     ASSERT_TRUE(buffer->bImport(record));
     ASSERT_TRUE(Shows(*buffer, Picture::Of(width, 2, [&](uint32_t x, uint32_t y) {
-        Pixel pixel = PixelOf(layout, memory.data() + y * stride, bytes, x);
+        Pixel pixel = PixelOf(layout, memory.data() + y * stride, x);
         if (code == 6) return Pixel{before.At(x, y)[0], before.At(x, y)[1], pixel[0]};
         if (code == 8) pixel[0] = std::max(pixel[0] - kBlack, 0.0);
         if (code >= 37) pixel[0] = Expanded(pixel[0]);
@@ -157,7 +178,7 @@ TEST(FastImport, EveryLayoutIsReadBitForBitAndNoFurther) {
     ForEachFeatureLevel([] {
         for (const Layout& layout : kLayouts)
             for (const uint32_t code : layout.codes)
-                for (const uint32_t width : {1, 17, 202}) ExpectImportOf(layout, code, width);
+                for (const uint32_t width : {1, 2, 3, 17, 202}) ExpectImportOf(layout, code, width);
     });
 }
 

@@ -257,8 +257,9 @@ public:
         uint32_t nFirstRow = 0;
         uint32_t nLastRow = kAllRows;
     };
-    /// A record that is refused writes nothing. `FastImport.cpp` has the table of layouts. A source row may overlap the
-    /// row that it fills.
+    /// A record that is refused writes nothing. `FastImport.cpp` has the table of layouts. In some of them the last
+    /// pixel needs samples that lie among those of the pixels behind it: these are read too, and a stride that has no
+    /// room for them is refused, also beside a row table. A source row may overlap the row that it fills.
     bool bImport(const SImportRecord& record);
     /// Of one plane. The stride must hold a row.
     bool bExport(const SExportRecord& record) const;
