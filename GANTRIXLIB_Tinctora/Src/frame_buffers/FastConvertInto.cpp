@@ -6,6 +6,7 @@
 #include "frame_buffers/FastRows.h"
 
 #include <algorithm>
+#include <cstring>
 
 using Fast = CGxFastFrameBuffer;
 using GxPrecision::kFloat;
@@ -150,6 +151,26 @@ bool ShareWith(const Fast& source, Fast& target, bool unshare, bool allowFlagCha
 }
 
 } // namespace
+
+bool CGxFastFrameBuffer::bFillChroma() {
+    if (!bHoldsPixels()) return false;
+    if (nGetColorFamily(mFormat.nColorModel) < kFamily422) return true;
+    if (mFormat.bPlanar) {
+        const Ptr pixels = poClone(kCloneShare);
+        pixels->SetDeferred(false);
+        if (!pixels->bSetPlanar(false) || !pixels->bFillChroma() || !pixels->bSetPlanar(true)) return false;
+        for (const uint32_t p : {1, 2}) std::memcpy(pGetRow(p, 0), pixels->pGetRow(p, 0), mFormat.nGetPlaneSize());
+        return true;
+    }
+
+    ChromaFiller filler(*this);
+    CGxRowChain chain(mFormat.nWidth * kGxUnitBytes);
+    chain.AppendPrecision(kFloat, mFormat.nPrecision);
+    chain.AppendOrder(GxChannelOrder::kRGBA, mFormat.nChannelOrder, mFormat.nPrecision);
+    if (!filler.Prepare() || !chain.bPrepare(mFormat.nGetRowBytes())) return false;
+    for (uint32_t y = 0; y < mFormat.nHeight; ++y) chain.Run(pGetRow(0, y), filler.Row(y));
+    return true;
+}
 
 SGxColorRoute::SGxColorRoute(uint32_t nFromModel, uint32_t nToModel) {
     const uint32_t nFrom = Fast::nGetColorFamily(nFromModel);

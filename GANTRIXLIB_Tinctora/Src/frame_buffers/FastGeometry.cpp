@@ -13,6 +13,13 @@ namespace {
 using Buffer = CGxFastFrameBuffer;
 using SFormat = Buffer::SFormat;
 
+/// Whether subsampled chroma would land where nothing reads it.
+bool MovesChroma(const SFormat& format, int64_t nColumns, int64_t nRows) {
+    const uint32_t nFamily = Buffer::nGetColorFamily(format.nColorModel);
+    return (nFamily >= GxColorModel::kFamily422 && nColumns % 2 != 0) ||
+           (nFamily == GxColorModel::kFamily420 && nRows % 2 != 0);
+}
+
 void MirrorPixels(Buffer& buffer, bool bVertically, bool bHorizontally) {
     const SFormat& format = buffer.GetFormat();
     const Buffer::RecipePtr reverse = Buffer::ptMakePackRecipe(format.nPrecision, format.bPlanar, false);
@@ -40,10 +47,13 @@ struct SPlace {
     const Buffer& buffer;
     int64_t x, y;
 
-    uint8_t* pGetAddress(uint32_t nPlane, int64_t nRowsDown) const {
+    /// As it lies in memory.
+    int64_t nGetRow(int64_t nRowsDown) const {
         const SFormat& format = buffer.GetFormat();
-        const int64_t nRow = format.bBottomUp ? format.nHeight - 1 - (y + nRowsDown) : y + nRowsDown;
-        return buffer.pGetRow(nPlane, nRow) + x * format.nGetBytesPerPixel();
+        return format.bBottomUp ? format.nHeight - 1 - (y + nRowsDown) : y + nRowsDown;
+    }
+    uint8_t* pGetAddress(uint32_t nPlane, int64_t nRowsDown) const {
+        return buffer.pGetRow(nPlane, nGetRow(nRowsDown)) + x * buffer.GetFormat().nGetBytesPerPixel();
     }
     bool bHasRoomFor(int64_t nWidth, int64_t nHeight) const {
         return x >= 0 && y >= 0 && x + nWidth <= buffer.GetFormat().nWidth && y + nHeight <= buffer.GetFormat().nHeight;
@@ -62,12 +72,19 @@ void CopyBlock(const SPlace& from, const SPlace& to, int64_t nWidth, int64_t nHe
     }
 }
 
-/// Leaves out what would land outside.
-void CopyCutBlock(const SPlace& from, const SPlace& to, int64_t nWidth, int64_t nHeight) {
+/// Leaves out what would land outside. False for want of memory.
+bool CopyCutBlock(const SPlace& from, const SPlace& to, int64_t nWidth, int64_t nHeight) {
     const SFormat& format = to.buffer.GetFormat();
+    Buffer::Ptr filled;
+    if (MovesChroma(format, to.x - from.x, to.nGetRow(0) - from.nGetRow(0))) {
+        filled = from.buffer.poClone(Buffer::kCloneCopy);
+        if (!filled || !filled->bFillChroma()) return false;
+    }
+    const Buffer& source = filled ? *filled : from.buffer;
     const int64_t nLeft = std::max<int64_t>(-to.x, 0), nTop = std::max<int64_t>(-to.y, 0);
-    CopyBlock({from.buffer, from.x + nLeft, from.y + nTop}, {to.buffer, to.x + nLeft, to.y + nTop},
+    CopyBlock({source, from.x + nLeft, from.y + nTop}, {to.buffer, to.x + nLeft, to.y + nTop},
               std::min(nWidth, format.nWidth - to.x) - nLeft, std::min(nHeight, format.nHeight - to.y) - nTop);
+    return true;
 }
 
 bool HaveSamePixels(const SFormat& a, const SFormat& b) {
@@ -94,8 +111,10 @@ bool CGxFastFrameBuffer::bMirror(uint32_t nVerticalMode, uint32_t nHorizontalMod
     if (nVerticalMode == kMirrorNone && nHorizontalMode == kMirrorNone) return true;
     if (mState == EState::kEmpty) return false;
     if (nVerticalMode >= kMirrorPixels || nHorizontalMode >= kMirrorPixels) {
-        if (!bHoldsPixels()) return false;
-        MirrorPixels(*this, nVerticalMode >= kMirrorPixels, nHorizontalMode >= kMirrorPixels);
+        const bool bVertically = nVerticalMode >= kMirrorPixels, bHorizontally = nHorizontalMode >= kMirrorPixels;
+        const uint32_t nColumns = bHorizontally ? mFormat.nWidth - 1 : 0, nRows = bVertically ? mFormat.nHeight - 1 : 0;
+        if (!bHoldsPixels() || (MovesChroma(mFormat, nColumns, nRows) && !bFillChroma())) return false;
+        MirrorPixels(*this, bVertically, bHorizontally);
     }
     if (nVerticalMode & kMirrorFlag) mFormat.bBottomUp = !mFormat.bBottomUp;
     if (nHorizontalMode & kMirrorFlag) mFormat.bMirrored = !mFormat.bMirrored;
@@ -109,10 +128,7 @@ bool CGxFastFrameBuffer::bCopyRect(const CGxRect& rect, CGxFastFrameBuffer* poTa
     const SPlace from = {*this, std::min(rect.left, rect.right), std::min(rect.top, rect.bottom)};
     const int64_t nWidth = std::max(rect.left, rect.right) - from.x, nHeight = std::max(rect.top, rect.bottom) - from.y;
     if (!bHoldsPixels() || !from.bHasRoomFor(nWidth, nHeight)) return false;
-    if (!poTarget || poTarget == this) {
-        CopyCutBlock(from, {*this, x, y}, nWidth, nHeight);
-        return true;
-    }
+    if (!poTarget || poTarget == this) return CopyCutBlock(from, {*this, x, y}, nWidth, nHeight);
 
     if (poTarget->mState == EState::kEmpty) {
         SFormat format = mFormat;
@@ -125,10 +141,8 @@ bool CGxFastFrameBuffer::bCopyRect(const CGxRect& rect, CGxFastFrameBuffer* poTa
         x = y = 0;
     }
     const SPlace to = {*poTarget, x, y};
-    if (!poTarget->bHoldsPixels() || !HaveSamePixels(mFormat, poTarget->mFormat) || !to.bHasRoomFor(nWidth, nHeight))
-        return false;
-    CopyBlock(from, to, nWidth, nHeight);
-    return true;
+    return poTarget->bHoldsPixels() && HaveSamePixels(mFormat, poTarget->mFormat) && to.bHasRoomFor(nWidth, nHeight) &&
+           CopyCutBlock(from, to, nWidth, nHeight);
 }
 
 bool CGxFastFrameBuffer::bResizeCanvas(uint32_t nWidth, uint32_t nHeight) {
@@ -140,7 +154,7 @@ bool CGxFastFrameBuffer::bResizeCanvas(uint32_t nWidth, uint32_t nHeight) {
     if (!canvas.bAllocate() || (bHasBorder && !canvas.bClear())) return false;
 
     const SPlace centred = {canvas, (int64_t{nWidth} - mFormat.nWidth) / 2, (int64_t{nHeight} - mFormat.nHeight) / 2};
-    CopyCutBlock({*this, 0, 0}, centred, mFormat.nWidth, mFormat.nHeight);
+    if (!CopyCutBlock({*this, 0, 0}, centred, mFormat.nWidth, mFormat.nHeight)) return false;
     canvas.CopyDescriptionFrom(*this);
     canvas.mDeferred = mDeferred;
     Swap(canvas);
@@ -154,6 +168,9 @@ bool CGxFastFrameBuffer::bReshape(uint32_t nWidth, uint32_t nHeight) {
     if (!bHoldsPixels() || !format.bIsValid() ||
         uint64_t{nWidth} * nHeight > uint64_t{mFormat.nWidth} * mFormat.nHeight)
         return false;
+    // Where a row begins, the one before it may have ended anywhere.
+    const uint32_t nShift = mFormat.nWidth % 2 || nWidth % 2;
+    if (nWidth != mFormat.nWidth && MovesChroma(mFormat, nShift, 1) && !bFillChroma()) return false;
 
     const bool bBytesLieRight = nWidth == mFormat.nWidth || (IsUnpadded(mFormat) && IsUnpadded(format));
     if (bBytesLieRight && mFormat.nGetPlaneSize() <= kMaxCapacityInPlanes * format.nGetPlaneSize()) {

@@ -270,9 +270,12 @@ bool CGxFastFrameBuffer::bResize(uint32_t nWidth, uint32_t nHeight, uint32_t nSh
     if (bRecords ? !bCanRunOrRecord() || nHeight != mFormat.nHeight : !bHoldsPixels()) return false;
     if (!WithSize(mFormat, resizing.to).bIsValid()) return false;
     if (mFormat.bMirrored && nWidth < mFormat.nWidth && resizing.bShrinkFilterIsOfBoxes()) return false;
+    const bool bSubsampled = nGetColorFamily(mFormat.nColorModel) >= GxColorModel::kFamily422;
+    if (bSubsampled && bRecords) return false;
 
     // The steps work on a clone, so that a failure of any of them leaves this buffer as it was.
-    const Ptr work = poClone(kCloneShare);
+    const Ptr work = poClone(bSubsampled ? kCloneCopy : kCloneShare);
+    if (!work || (bSubsampled && !work->bFillChroma())) return false;
     work->mDeferred = bRecords;
     const bool bThroughFloats =
         mFormat.nPrecision == GxPrecision::kHalf && (nShrinkFilter != kFilterPoint || nEnlargeFilter != kFilterPoint);

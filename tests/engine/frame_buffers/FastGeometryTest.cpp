@@ -275,6 +275,71 @@ TEST(FastCanvas, ReshapingKeepsTheRunOfPixels) {
     }
 }
 
+/// A flat colour whose chroma lies only where that of the model does.
+Fast::Ptr MakeSubsampled(const Fast::SFormat& format, const Pixel& colour) {
+    auto buffer = MakeBuffer(format);
+    const bool halvesRows = Fast::nGetColorFamily(format.nColorModel) == GxColorModel::kFamily420;
+    WritePicture(*buffer, Picture::Of(format.nWidth, format.nHeight, [&](uint32_t x, uint32_t y) {
+        const uint32_t row = format.bBottomUp ? format.nHeight - 1 - y : y;
+        return x % 2 || (halvesRows && row % 2) ? Pixel{colour[0], 0, 0, colour[3]} : colour;
+    }));
+    return buffer;
+}
+
+TEST(FastGeometry, SubsampledChromaStaysWithItsPixels) {
+    using Work = std::function<bool(Fast::Ptr&)>;
+    const auto mirror = [](uint32_t vertical, uint32_t horizontal) -> Work {
+        return [=](Fast::Ptr& buffer) { return buffer->bMirror(vertical, horizontal); };
+    };
+    const auto resize = [](uint32_t width, uint32_t height, uint32_t filter) -> Work {
+        return [=](Fast::Ptr& buffer) { return buffer->bResize(width, height, filter, filter); };
+    };
+    const Work works[] = {
+        mirror(0, 2),
+        mirror(2, 0),
+        mirror(3, 3),
+        resize(7, 3, 3),
+        resize(9, 5, 4),
+        resize(20, 17, 4),
+        resize(4, 4, 2),
+        [](Fast::Ptr& buffer) {
+            return buffer->bCopyRect({1, 0, 6, 5}, nullptr, 2, 1);
+        },
+        [](Fast::Ptr& buffer) {
+            return buffer->bCopyRect({0, 0, 5, 5}, nullptr, 0, 1);
+        },
+        [](Fast::Ptr& buffer) {
+            auto part = std::make_unique<Fast>();
+            buffer.swap(part);
+            return part->bCopyRect({1, 1, 6, 5}, buffer.get(), 0, 0);
+        },
+        [](Fast::Ptr& buffer) { return buffer->bResizeCanvas(6, 6); },
+        [](Fast::Ptr& buffer) { return buffer->bReshape(7, 7); },
+        [](Fast::Ptr& buffer) { return buffer->bReshape(4, 15); },
+    };
+    for (const uint32_t model : {4, 5, 9, 10})
+        for (const uint32_t precision : {k8Bit, k10Bit, k16Bit})
+            for (const bool planar : {false, true})
+                for (const bool bottomUp : {false, true}) {
+                    if (!planar && model > 5) continue;
+                    const Pixel colour = {FullScale(precision) / 5, FullScale(precision) * 3 / 5,
+                                          FullScale(precision) * 4 / 5, FullScale(precision)};
+                    const uint32_t order = model > 5 ? GxChannelOrder::kBGR : GxChannelOrder::kBGRA;
+                    for (const Work& work : works) {
+                        Fast::Ptr buffer = MakeSubsampled({8, 8, planar, precision, model, order, bottomUp}, colour);
+                        ASSERT_TRUE(work(buffer));
+                        EXPECT_EQ(buffer->GetFormat().nColorModel, model);
+                        ASSERT_TRUE(buffer->bSetPlanar(false) && buffer->bSetColorModel(GxColorModel::kYCbCrA));
+                        const Fast::SFormat& format = buffer->GetFormat();
+                        EXPECT_TRUE(Shows(
+                            *buffer,
+                            Picture::Of(format.nWidth, format.nHeight, [&](uint32_t, uint32_t) { return colour; }), 1))
+                            << "work " << &work - works << ", model " << model << ", precision " << precision
+                            << ", planar " << planar << ", bottom up " << bottomUp;
+                    }
+                }
+}
+
 Fast::Ptr MakeFlat(uint32_t width, uint32_t height, uint32_t precision, const Pixel& colour) {
     auto buffer = MakeBuffer({width, height, true, precision, GxColorModel::kRGB, GxChannelOrder::kRGB});
     WritePicture(*buffer, Picture::Of(width, height, [&](uint32_t, uint32_t) { return colour; }));

@@ -219,6 +219,10 @@ public:
     /// Fills an initialised target of this size, in its format. Where that is this buffer's, it shares the planes
     /// unless `bUnshare`; with `bAllowFlagChange` it takes this buffer's `bBottomUp` in place of moving rows.
     bool bConvertInto(CGxFastFrameBuffer& target, bool bUnshare, bool bAllowFlagChange) const;
+    /// Gives the pixels of 4:2:2 and 4:2:0 that hold no chroma that of their neighbours, as a change to another family
+    /// does. Such a change reads only the chroma of even pixels, and of 4:2:0 in even rows: whatever moves pixels to
+    /// other places calls this first. Nothing changes in other models.
+    bool bFillChroma();
 
     // The caller's memory. It lies at any address, has any stride, and may end with its last pixel.
 
@@ -303,8 +307,8 @@ public:
     /// Each axis toggles its flag, moves the pixels, or both, which leaves the picture as it is seen.
     bool bMirror(uint32_t nVerticalMode, uint32_t nHorizontalMode);
     /// Boxes alone reach only sizes a power of two apart. A change of width without boxes is recorded, and fails
-    /// when the height changes too. Planes of floats or halves change their width only by points and boxes. With
-    /// `bInner`, halves that had to become floats stay so. A failure changes nothing.
+    /// when the height changes too, or for subsampled chroma. Planes of floats or halves change their width only by
+    /// points and boxes. With `bInner`, halves that had to become floats stay so. A failure changes nothing.
     bool bResize(uint32_t nWidth, uint32_t nHeight, uint32_t nShrinkFilter, uint32_t nEnlargeFilter = kFilterLinear,
                  bool bInner = false);
     /// `bConvertInto` for a target of any size.
