@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace benchmark {
@@ -19,6 +20,24 @@ struct NamedGroup {
 std::vector<NamedGroup>& GetGroups() {
     static std::vector<NamedGroup> groups;
     return groups;
+}
+
+bool AsksFor(std::string_view name, const NamedGroup& group) {
+    return name == group.name || name == group.name.substr(0, group.name.find('.'));
+}
+
+/// Also tells which groups there are when one is missing.
+bool HasGroups(const std::vector<std::string_view>& wanted) {
+    const auto isMissing = [](std::string_view name) {
+        return std::ranges::none_of(GetGroups(), [&](const NamedGroup& group) { return AsksFor(name, group); });
+    };
+    const auto missing = std::ranges::find_if(wanted, isMissing);
+    if (missing == wanted.end()) return true;
+    std::fprintf(stderr, "there is no group %s, but these:\n", missing->data());
+    std::string_view latest;
+    for (const NamedGroup& group : GetGroups())
+        if (std::exchange(latest, group.name) != group.name) std::fprintf(stderr, "  %s\n", group.name.data());
+    return false;
 }
 
 } // namespace
@@ -59,11 +78,12 @@ int main(int count, char** arguments) {
     const std::vector<std::string_view> wanted(arguments + 1, arguments + count);
     auto& groups = benchmark::GetGroups();
     std::stable_sort(groups.begin(), groups.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
+    if (!benchmark::HasGroups(wanted)) return 1;
+
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ); // a whole run lasts long, also for who reads it through a pipe
     std::string_view heading;
     for (const auto& group : groups) {
-        const auto asksForGroup = [&](std::string_view name) {
-            return name == group.name || name == group.name.substr(0, group.name.find('.'));
-        };
+        const auto asksForGroup = [&](std::string_view name) { return benchmark::AsksFor(name, group); };
         if (!wanted.empty() && std::none_of(wanted.begin(), wanted.end(), asksForGroup)) continue;
         if (group.name != heading) std::printf("%s\n", group.name.data());
         heading = group.name;
