@@ -12,11 +12,11 @@ constexpr U32 kLastFamily = 3;
 constexpr U32 kColorSpaceBit = 0x0010;
 constexpr U32 kEncodingBits = 0xFF00;
 
-/// The format's bit keeps its place among the flags, the fifth.
+/// The format's bit is the first of the flags. With it, a base colour space has those that text is drawn with.
 Handle NewPlainColorSpace(U32 format, HandleArgument profile) {
     const bool flag = format & kColorSpaceBit;
-    if (profile.GetHandle()) return CQRMNewColorSpace::NewCalColorSpace(profile, false, false, false, false, flag);
-    return CQRMNewColorSpace::NewBaseColorSpace(format & kFamilyBits, false, true, false, false, flag);
+    if (profile.GetHandle()) return CQRMNewColorSpace::NewCalColorSpace(profile, flag, false, false, false, false);
+    return CQRMNewColorSpace::NewBaseColorSpace(format & kFamilyBits, flag, true, false, false, false);
 }
 
 } // namespace

@@ -102,7 +102,7 @@ TEST_F(Factories, AnImageRecordBecomesAColourSpaceABufferAndAnImage) {
     });
 
     EXPECT_EQ(CQRMNewImage::NewImage(record, nullptr, b), c.GetHandle());
-    EXPECT_TRUE(Called(Spaces::NewBaseColorSpace, kAny, 2, 0x12));
+    EXPECT_TRUE(Called(Spaces::NewBaseColorSpace, kAny, 2, 3));
     EXPECT_TRUE(Called(Images::NewImage, kAny, plain, kAny, U32(-8), kAny, 11, 0x4500, 13, 0, b, 0));
 
     record.palette = palette;
@@ -110,7 +110,7 @@ TEST_F(Factories, AnImageRecordBecomesAColourSpaceABufferAndAnImage) {
     for (const auto& [format, components] : {std::pair{0x4510, 1}, {0x4503, 4}}) {
         record.format = format;
         CQRMNewImage::NewImage(record, a, b);
-        EXPECT_TRUE(Called(Spaces::NewCalColorSpace, kAny, a, format & 0x10));
+        EXPECT_TRUE(Called(Spaces::NewCalColorSpace, kAny, a, format == 0x4510));
         EXPECT_TRUE(Called(Spaces::NewIndexedColorSpace, kAny, plain, &palette[0], 2, components, 0x4500));
         EXPECT_TRUE(Called(Images::NewImage, kAny, indexed, kAny, kAny, nullptr, 11, 0, 13, 0, b, 0));
     }
