@@ -136,7 +136,9 @@ void Grade(const Options& options) {
 
 int main(int argc, char** argv) try {
     const std::vector<std::string> words(argv + 1, argv + argc);
-    if (words.size() == 1 && words[0] == "--parameters")
+    if (std::ranges::find(words, "--help") != words.end())
+        std::printf("%s\n", kUsage);
+    else if (words.size() == 1 && words[0] == "--parameters")
         PrintParameters();
     else
         Grade(ParseOptions(words));
