@@ -114,12 +114,12 @@ void CoverSpan(const SEdgeRecord& span, const float* places, float* coverage, si
         cover([](float base, float exponent) { return std::pow(std::max(base, 0.0f), exponent); });
 }
 
-/// Puts a contour over what is in `output`, where it covers anything.
+/// Lays a contour over what is in `output`. Where it fades it lets through what is there: an adding contour never
+/// lowers a weight, and a cutting one never raises it.
 void Paint(const float* coverage, float* output, size_t count, bool isPositive) {
-    const float base = isPositive ? 0 : 1, sign = isPositive ? 1 : -1;
     const auto painted = [=](auto covered, auto before) {
-        const auto full = decltype(covered){} + 1;
-        return covered > 0 ? base + sign * (covered < full ? covered : full) : before;
+        const auto full = decltype(covered){} + 1, adding = covered < full ? covered : full, leaving = full - adding;
+        return isPositive ? (before < adding ? adding : before) : (leaving < before ? leaving : before);
     };
     // The compiler keeps the branches of the plain loop.
     using Four [[gnu::vector_size(16), gnu::aligned(4), gnu::may_alias]] = float;

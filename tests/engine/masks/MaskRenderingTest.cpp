@@ -175,6 +175,43 @@ TEST(MaskScan, ConcaveContourIsFilledAndANegativeOneCutsIntoIt) {
     EXPECT_EQ(table.records[4].right.x, 30.5);
 }
 
+TEST(MaskScan, ContoursAddAndCutOneAfterTheOtherAlsoWhereTheyFade) {
+    struct SSquare {
+        bool isPositive;
+        CGx2Vector centre;
+        double half;
+    };
+    constexpr double kFeather = 12;
+    const std::vector<SSquare> masks[] = {{{true, {45, 60}, 20}, {true, {80, 60}, 20}},
+                                          {{true, {45, 60}, 20}, {false, {80, 60}, 20}},
+                                          {{false, {45, 60}, 20}, {true, {80, 60}, 20}},
+                                          {{true, {64, 64}, 40}, {false, {64, 64}, 20}, {true, {64, 64}, 5}},
+                                          {{true, {30, 30}, 20}, {true, {70, 30}, 20}, {false, {50, 0}, 9}},
+                                          {{false, {64, 64}, 40}}};
+    for (const auto& squares : masks) {
+        Mask mask;
+        for (const SSquare& square : squares) {
+            Contour& contour =
+                &square == &squares[0] ? First(mask) : *mask.GetData().poGetAt(mask.GetData().Add(new Contour));
+            const double h = square.half;
+            for (const CGx2Vector corner : Places{{-h, -h}, {h, -h}, {h, h}, {-h, h}})
+                AddCorners(contour, {square.centre + corner});
+            contour.Adjust(kFeather, false, true);
+            contour.SetPositive(square.isPositive);
+        }
+        const auto formula = [&](CGx2Vector p) {
+            double weight = 0;
+            for (const auto& [isPositive, centre, half] : squares) {
+                const double beyond = std::max(std::abs(p.x - centre.x), std::abs(p.y - centre.y)) - half;
+                const double coverage = Falloff(1 - beyond / kFeather);
+                weight = isPositive ? std::max(weight, coverage) : std::min(weight, 1 - coverage);
+            }
+            return weight;
+        };
+        EXPECT_LT(WorstError(Scan(mask, 128, 128), 128, formula), 1e-4) << &squares - masks;
+    }
+}
+
 TEST(MaskScan, PartlyFeatheredAndDentedBandsCoverTheirPlaces) {
     // The outer side of some corners of a square, pulled away. A band between two of them has a dent at either end.
     const Places square = {{40, 40}, {90, 40}, {90, 90}, {40, 90}};

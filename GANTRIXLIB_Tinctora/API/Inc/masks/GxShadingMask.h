@@ -161,8 +161,9 @@ public:
 
     /// Gets ready to scan a frame. With `allocateTables` it starts an empty edge table.
     void SetFrameRect(const CGxRect& frame, bool allocateTables);
-    /** Scans the line `y` at `width` places from `x0` towards `x1`, into row `row` of `output`. It writes only where a
-     *  contour covers something, later contours over earlier ones: the caller fills the row first.
+    /** Scans the line `y` at `width` places from `x0` towards `x1`, into row `row` of `output`, which the caller fills
+     *  first. One after the other the contours raise what is there to their coverage, or when negative lower it to what
+     *  they leave.
      *  With `collect` it writes nothing, and adds the row to the edge table if that has such a row. */
     void BuildRasterEdges(double y, double x0, double x1, uint32_t width, uint32_t row, float* output, bool collect);
     const SEdgeTable& GetEdgeTable() const { return mEdgeTable; }
