@@ -51,11 +51,10 @@ int32_t CGxShadingMask::nRasterizeOnGPU(const ZV::DeviceRef& device, const Frame
                                         uint32_t height, CGx2Vector scale, CGx2Vector offset, bool halfResolution) {
     if (!frame) return host::kNoBuffer;
     SetFrameRect({0, 0, int32_t(width), int32_t(height)}, false);
-    // The triangles are one contour's and have no sign. Without GLU they lack the interior too. And they fill what
-    // a drawn outline goes round twice, which the scan leaves open.
+    // The triangles are one contour's and have no sign. Without GLU they lack the interior too.
     CContour* const poOnly = mData->nGetCount() == 1 ? mData->poGetAt(0) : nullptr;
-    if (!poOnly || !poOnly->bIsPositive() || poOnly->Tessellate().empty() ||
-        (nGetKind() != kVignette && poOnly->bCrossesItself()))
+    if (!poOnly || !poOnly->bIsPositive() || (nGetKind() != kVignette && !poOnly->bSuitsTriangles()) ||
+        poOnly->Tessellate().empty())
         return nScanAndUpload(*this, device, frame, width, height, scale, offset);
     return poOnly->nRasterizeOnGPU(device, frame, width, height, scale, offset, halfResolution);
 }

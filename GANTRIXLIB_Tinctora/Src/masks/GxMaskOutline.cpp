@@ -91,6 +91,7 @@ void CContour::UpdateGeometry() {
     mOutline.clear();
     mTessellated = false;
     mTriangles.Invalidate();
+    mSuitsTriangles.reset();
     for (size_t i = 0; i < Points().size() && Points().size() > 1; ++i) {
         CPointPair &from = Points()[i], &to = PointAfter(i);
         from.nOutlineLink = uint32_t(mOutline.size());
@@ -128,6 +129,7 @@ void CContour::UpdateOutlineFalloff() {
         for (size_t sample = Points()[i].nOutlineLink; sample < nGetSegmentEnd(i); ++sample)
             SetFalloff(mOutline[sample], Points()[i], PointAfter(i));
     mTriangles.Invalidate();
+    mSuitsTriangles.reset();
 }
 
 void CContour::NearestOutlinePoint(CGx2Vector& result, CGx2Vector query, double maxDistance, bool innerLine, int* index,
@@ -201,6 +203,38 @@ const std::vector<CContour::SPrimitive>& CContour::Tessellate() {
     mCombinedVertices = interior.nCombinedVertices;
     mTessellated = true;
     return mPrimitives;
+}
+
+bool CContour::bHasCrossingEdges() const {
+    struct SEdge {
+        CGx2Vector from, to;
+        double top, bottom;
+
+        /// Whether the other's ends lie on different sides of its line.
+        bool bParts(const SEdge& other) const {
+            const double a = fGxCross(to - from, other.from - from), b = fGxCross(to - from, other.to - from);
+            return (a < 0 && b > 0) || (a > 0 && b < 0);
+        }
+    };
+    std::vector<SEdge> edges;
+    CGx2Vector from = mOutline.empty() ? CGx2Vector() : mOutline.back().inner;
+    for (const SVertexPair& sample : mOutline) {
+        const CGx2Vector to = sample.inner;
+        if (!std::isfinite(to.x) || !std::isfinite(to.y)) return true;
+        edges.push_back({from, to, std::min(from.y, to.y), std::max(from.y, to.y)});
+        from = to;
+    }
+    std::sort(edges.begin(), edges.end(), [](const SEdge& a, const SEdge& b) { return a.top < b.top; });
+
+    std::vector<const SEdge*> open;
+    for (const SEdge& edge : edges) {
+        std::erase_if(open, [&](const SEdge* other) { return other->bottom < edge.top; });
+        if (std::any_of(open.begin(), open.end(),
+                        [&](const SEdge* other) { return edge.bParts(*other) && other->bParts(edge); }))
+            return true;
+        open.push_back(&edge);
+    }
+    return false;
 }
 
 double CContour::fGetArea() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 namespace Tinctora {
 namespace {
@@ -114,6 +115,38 @@ void CoverSpan(const SEdgeRecord& span, const float* places, float* coverage, si
         cover([](float base, float exponent) { return std::pow(std::max(base, 0.0f), exponent); });
 }
 
+/// Whether the two triangles of a band, which part along the diagonal to b, get the weights of the scan.
+bool bIsEven(const SVertexPair& a, const SVertexPair& b) {
+    constexpr double kNothing = 1.0 / 65536; // the square of 1/256 pixel
+    constexpr float kMostDifference = 0.015f;
+    constexpr int kSteps = 8;
+    const auto meet = [](CGx2Vector p, CGx2Vector q) { return fGxSquaredDistance(p, q) <= kNothing; };
+    // Between fewer than four corners there is one triangle, or nothing.
+    if (meet(a.inner, b.inner) || meet(a.outer, b.outer) || (meet(a.inner, a.outer) && meet(b.inner, b.outer)))
+        return true;
+    if (a.bHasBand != b.bHasBand) return false;
+    if (const EBandClass bandClass = Classify(a, b); bandClass != kConvex) return bandClass == kSplitToB;
+
+    // Along the edges both ways agree. They differ most on the diagonal, where the triangles have a crease.
+    const auto weigh = [](const SCrossing& left, const SCrossing& right, float x) {
+        float weight = 0;
+        CoverSpan({left, right}, &x, &weight, 1);
+        return weight;
+    };
+    for (int i = 1; i < kSteps; ++i) {
+        const double s = double(i) / kSteps;
+        const CGx2Vector place = a.outer + (b.inner - a.outer) * s;
+        const SCrossing crease = {float(place.x), float(s), float(std::lerp(a.fExponent, b.fExponent, s)),
+                                  float(std::lerp(a.fWeight, b.fWeight, s)), 0};
+        SCrossing ends[2];
+        if (nCross(kPiecesOfClass[kConvex].pieces[0], a, b, place.y, ends) < 2) continue;
+        if (ends[1].x < ends[0].x) std::swap(ends[0], ends[1]);
+        if (!(std::abs(weigh(ends[0], ends[1], crease.x) - weigh(crease, crease, crease.x)) <= kMostDifference))
+            return false;
+    }
+    return true;
+}
+
 /// Lays a contour over what is in `output`. Where it fades it lets through what is there: an adding contour never
 /// lowers a weight, and a cutting one never raises it.
 void Paint(const float* coverage, float* output, size_t count, bool isPositive) {
@@ -167,6 +200,15 @@ void CContour::ScanRow(double y, double x0, double x1, uint32_t width, uint32_t 
     }
     SortByRightEnds(mEdges);
     if (!mEdges.empty() && !collect) ComputeRowCoverage(x0, x1, width, output + size_t(row) * width);
+}
+
+bool CContour::bHasEvenFeather() const {
+    if (mOutline.empty()) return true;
+    const SVertexPair* a = &mOutline.back();
+    return std::all_of(mOutline.begin(), mOutline.end(), [&](const SVertexPair& b) {
+        const SVertexPair& before = *std::exchange(a, &b);
+        return !(before.bHasBand || b.bHasBand) || bIsEven(before, b);
+    });
 }
 
 void CContour::ComputeRowCoverage(double x0, double x1, uint32_t width, float* output) {

@@ -146,6 +146,14 @@ void CGxMaskTriangles::AddTriangle(const SVertex& first, const SVertex& second, 
     AddToRows(p, columns, rows, uint32_t(mRecords.size() - 1));
 }
 
+bool CGxShadingMask::CContour::bSuitsTriangles() {
+    UpdateGeometry();
+    // The tessellator finds crossings too, but takes minutes for a tangle of thousands.
+    if (!mSuitsTriangles)
+        mSuitsTriangles = bHasEvenFeather() && !bHasCrossingEdges() && (Tessellate(), mCombinedVertices == 0);
+    return *mSuitsTriangles;
+}
+
 const CGxMaskTriangles& CGxShadingMask::CContour::BuildTriangleBins(uint32_t width, uint32_t height, CGx2Vector scale,
                                                                     CGx2Vector offset) {
     Tessellate();

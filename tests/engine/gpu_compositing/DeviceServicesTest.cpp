@@ -302,9 +302,29 @@ TEST(MaskOnDevice, EdgesThatPassNearTheOriginLeaveNoCracks) {
 }
 
 TEST(MaskOnDevice, AnOutlineThatCrossesItselfEqualsTheScan) {
-    Mask star;
-    AddCorners(First(star), {{32.5, 2.5}, {50.5, 58.5}, {3.5, 23.5}, {61.5, 23.5}, {14.5, 58.5}});
-    EXPECT_EQ(CountDifferences(star, 64, 64), 0u);
+    const Places star = {{32.5, 2.5}, {50.5, 58.5}, {3.5, 23.5}, {61.5, 23.5}, {14.5, 58.5}};
+    const Places twiceRound = {{52.1, 30.3}, {30.2, 50.4}, {10.3, 30.1}, {30.1, 10.3},
+                               {50.3, 30.2}, {30.3, 58.1}, {12.1, 30.3}, {30.3, 12.1}};
+    for (const Places& corners : {star, twiceRound}) {
+        Mask mask;
+        AddCorners(First(mask), corners);
+        EXPECT_EQ(CountDifferences(mask, 64, 64), 0u) << corners.size();
+    }
+}
+
+TEST(MaskOnDevice, AFeatherOfUnevenWidthEqualsTheScan) {
+    // How far the outer sides of a square's corners are pulled away. The last twists a band.
+    const Places square = {{40, 30}, {110, 30}, {110, 80}, {40, 80}};
+    for (const Places& pulls : {Places{{-30, -25}, {10, -10}, {9, 9}, {-5, 5}}, Places{{-25, -25}},
+                                Places{{-20, -3}, {0, -20}}, Places{{60, -20}, {-60, -15}}}) {
+        Mask mask;
+        AddCorners(First(mask), square);
+        for (size_t i = 0; i < pulls.size(); ++i) {
+            First(mask).SelectNearest(square[i], 1, Contour::kReplace, Mask::kOuter);
+            First(mask).MoveSelection(pulls[i], true);
+        }
+        for (const double scale : {0.25, 1.0, 2.3}) EXPECT_EQ(CountDifferences(mask, 160, 110, scale), 0u) << scale;
+    }
 }
 
 TEST(MaskOnDevice, DrawnContoursEqualTheScan) {

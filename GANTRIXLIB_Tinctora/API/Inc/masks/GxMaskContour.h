@@ -195,8 +195,9 @@ public:
     /// Those of the last line, which ascend by their right ends. Answers how many; 0 when memory runs out.
     uint32_t nAppendEdges(std::vector<SEdgeRecord>& records) const;
 
-    /// As of the last `Tessellate`. It misses a spiral about the first sample, of which GLU makes one fan.
-    bool bCrossesItself() const { return mCombinedVertices != 0; }
+    /// Whether triangles show what the scan does, within 0.02: not where the outline crosses itself, whose parts that
+    /// it goes round twice they fill, nor where the feather's edges run apart, which they crease.
+    bool bSuitsTriangles();
     /// Built again only for another raster or shape. The sign of the contour is not in them.
     const CGxMaskTriangles& BuildTriangleBins(uint32_t width, uint32_t height, CGx2Vector scale, CGx2Vector offset);
     int32_t nRasterizeOnGPU(const std::shared_ptr<ZV::Device>& device,
@@ -249,6 +250,9 @@ private:
     /// The end of the samples of the segment that starts at a point.
     size_t nGetSegmentEnd(size_t index) const;
     void UpdateOutlineFalloff();
+    /// Of the inner outline. Edges that only touch don't count; coordinates beyond all numbers do.
+    bool bHasCrossingEdges() const;
+    bool bHasEvenFeather() const;
 
     IGxKeyframeEditor* mEditor = nullptr;
     double mTime = 0;
@@ -267,6 +271,7 @@ private:
     std::vector<SPrimitive> mPrimitives;
     uint32_t mCombinedVertices = 0; ///< those that the tessellator added where the outline crosses itself
     CGxMaskTriangles mTriangles;
+    std::optional<bool> mSuitsTriangles;
 
     std::vector<SEdgeRecord> mEdges;
     /// Room for one row of the scan.
