@@ -11,10 +11,12 @@ using CContour = CGxShadingMask::CContour;
 using CPointPair = CGxShadingMask::CPointPair;
 using SVertexPair = CContour::SVertexPair;
 
-constexpr uint32_t kDeepestLevel = 9;
-/// Only coordinates far outside any picture come near it.
-constexpr size_t kMostSamples = size_t(1) << 20;
+/// Each level cuts a piece into four, so a segment has at most 1,024 samples. Its pieces are flat by then, unless it
+/// reaches over hundreds of thousands of pixels.
+constexpr uint32_t kDeepestLevel = 5;
 constexpr double kShortestSquaredPiece = 1, kSquaredFlatness = 0.25;
+/// What is longer leads nowhere near a picture, and no number of samples would make it smooth.
+constexpr double kLongestSquaredPiece = 0x1p48;
 constexpr int kTriesForInteriorPoint = 1000;
 
 CGx2Vector OnBezier(const CPointPair::SSide& from, const CPointPair::SSide& to, double t) {
@@ -44,10 +46,9 @@ SVertexPair SampleBetween(const CPointPair& from, const CPointPair& to, double t
 /// Appends the samples between `a` and `b`, on the segment from one point to the next.
 void Subdivide(std::vector<SVertexPair>& outline, const CPointPair& from, const CPointPair& to, const SVertexPair& a,
                const SVertexPair& b, uint32_t level) {
-    if (level >= kDeepestLevel || outline.size() >= kMostSamples) return;
-    if (fGxSquaredDistance(a.inner, b.inner) <= kShortestSquaredPiece &&
-        fGxSquaredDistance(a.outer, b.outer) <= kShortestSquaredPiece)
-        return;
+    if (level >= kDeepestLevel) return;
+    const double squaredLength = std::max(fGxSquaredDistance(a.inner, b.inner), fGxSquaredDistance(a.outer, b.outer));
+    if (squaredLength <= kShortestSquaredPiece || !(squaredLength <= kLongestSquaredPiece)) return;
 
     const auto at = [&](double share) { return SampleBetween(from, to, a.t + (b.t - a.t) * share); };
     const SVertexPair quarters[] = {at(0.25), at(0.5), at(0.75)};

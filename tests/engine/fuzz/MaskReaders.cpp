@@ -44,14 +44,13 @@ void ReadMask(CGxXMLFile& reader) {
     const auto mask = Mask::poReadXML(reader, error);
     if (!mask) return;
     constexpr int kSize = 40;
-    constexpr size_t kMostSamplesInTime = 2000;
     float row[kSize] = {};
     mask->SetTime(2.5);
-    mask->UpdateShape(kSize, kSize);
-    // One contour only: each may take its 2^20 samples, and a dozen would exceed the fuzzer's memory.
+    mask->SetFrameRect({0, 0, kSize, kSize}, false);
+    mask->BuildRasterEdges(kSize / 2, 0, kSize, kSize, 0, row, false);
     Mask::CContour& first = *mask->GetData().poGetAt(0);
-    first.ScanRow(kSize / 2, 0, kSize, kSize, 0, row, false);
-    if (first.GetOutline().size() < kMostSamplesInTime) first.BuildTriangleBins(kSize, kSize, {1, 1}, {});
+    if (first.bSuitsTriangles()) first.BuildTriangleBins(kSize, kSize, {1, 1}, {});
+    first.poInsertPoint(0, 0.3);
     mask->MoveKey(0, 3);
     mask->DeleteKey(3);
     CGxString text;

@@ -100,11 +100,13 @@ TEST(MaskShapes, CrossedContourHasBothLobesAndDegenerateOnesHaveNothing) {
     EXPECT_EQ(contour.fGetArea(), 0);
     EXPECT_TRUE(contour.BuildTriangleBins(64, 64, {1, 1}, {}).GetRecords().empty());
 
-    Contour huge;
-    huge.MakeShape(Mask::kCircle, {1e300, 1e300});
-    for (int i = 0; i < 4; ++i) huge.poInsertPoint(2 * i, 0.5);
-    EXPECT_LT(huge.GetOutline().size(), (1u << 20) + 100);
-    EXPECT_EQ(huge.fGetArea(), 0);
+    for (const double size : {1e6, 1e9, 1e30, 1e300}) {
+        Contour huge;
+        huge.MakeShape(Mask::kCircle, {size, size});
+        for (int i = 0; i < 4; ++i) huge.poInsertPoint(2 * i, 0.5);
+        EXPECT_LE(huge.GetOutline().size(), 8u * 1024) << size;
+        EXPECT_TRUE(std::isfinite(huge.fGetArea())) << size;
+    }
 }
 
 TEST(MaskScan, RoundVignetteFollowsTheFalloffOfTheDistance) {
