@@ -93,8 +93,11 @@ Shape RoundedFrame(CGx2Vector size, double radius, double growth, double feather
 }
 
 Shape Vignette(CGx2Vector size, const CGxShadingMask::SVignette& vignette) {
-    const double featherShare = 0.01 * vignette.fFeather * 0.89 + 0.01; // 1 % to 90 %
-    const double roundness = 0.01 * vignette.fRoundness, growth = (vignette.fMidpoint - 50) * 0.0075;
+    // A document may hold any number. Not std::clamp, which lets a NaN pass.
+    const auto limit = [](double value, double least) { return std::fmax(least, std::fmin(value, 100)); };
+    const double featherShare = 0.01 * limit(vignette.fFeather, 0) * 0.89 + 0.01; // 1 % to 90 %
+    const double roundness = 0.01 * limit(vignette.fRoundness, -100);
+    const double growth = (limit(vignette.fMidpoint, 0) - 50) * 0.0075;
     if (roundness < 0)
         return RoundedFrame(size, std::max(size.x, size.y) * (1 + 0.9 * roundness) * 0.5, growth, featherShare);
 

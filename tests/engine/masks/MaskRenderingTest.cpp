@@ -124,6 +124,21 @@ TEST(MaskScan, RoundVignetteFollowsTheFalloffOfTheDistance) {
     EXPECT_LT(worstFor(0.3, 0.8), 0.005);
 }
 
+TEST(MaskScan, AVignetteStaysWithinWhatItsSlidersGive) {
+    const Mask::SVignette cases[][2] = {
+        {{1e10, -1e300, 1e10}, {100, -100, 100}}, {{-1e10, 1e10, -5}, {0, 100, 0}}, {{50, 0, 1e300}, {50, 0, 100}}};
+    for (const auto& [wild, limited] : cases) {
+        Mask mask(Mask::kVignette), expected(Mask::kVignette);
+        mask.GetVignette() = wild;
+        expected.GetVignette() = limited;
+        EXPECT_EQ(Scan(mask, 64, 36), Scan(expected, 64, 36)) << &wild - cases[0];
+    }
+    Mask mask(Mask::kVignette);
+    mask.GetVignette() = {NAN, NAN, NAN};
+    mask.UpdateShape(64, 36);
+    EXPECT_TRUE(std::isfinite(First(mask).fGetArea()));
+}
+
 TEST(MaskScan, VignettesAlongTheBorderAreRoundedRectangles) {
     const struct {
         int width, height;
