@@ -13,11 +13,9 @@ using CPointPair = CGxShadingMask::CPointPair;
 constexpr double kGap = 1;
 
 std::optional<double> FirstKeyAfter(const CContour::SPointSet& set, double time) {
-    std::optional<double> first;
-    for (const CPointPair& point : set.points)
-        if (const CGxAnimation::SKey* key = point.curves[CPointPair::kInnerPosition].pGetKeyAfter(time))
-            first = std::min(first.value_or(DBL_MAX), key->fTime);
-    return first;
+    double first = DBL_MAX;
+    for (const CPointPair& point : set.points) first = std::min(first, point.fGetNextTimeOfAnyCurve(time));
+    return first < DBL_MAX ? std::optional(first) : std::nullopt;
 }
 
 /// False, and nothing, unless both have equally many points.
@@ -102,7 +100,7 @@ void CContour::BeginPointSet(uint8_t& keyFlag) {
         later.fStart = mTime + kGap;
         later.points = Points();
         for (CPointPair& point : later.points) {
-            if (point.fGetLastKeyTime() < later.fStart) point.SetKeysAtTime(later.fStart);
+            if (point.fGetLastTimeOfAnyCurve() < later.fStart) point.SetKeysAtTime(later.fStart);
             point.TruncateBefore(later.fStart);
         }
     }
@@ -228,7 +226,7 @@ void CContour::MoveSetStart(size_t index, double to) {
     double taken = -DBL_MAX;
     if (index > 0) {
         taken = mSets[index - 1].fStart;
-        for (const CPointPair& point : mSets[index - 1].points) taken = std::max(taken, point.fGetLastKeyTime());
+        for (const CPointPair& point : mSets[index - 1].points) taken = std::max(taken, point.fGetLastTimeOfAnyCurve());
     }
     const double target = fKeepBetween(to, taken + kGap, FirstKeyAfter(set, set.fStart).value_or(nextStart) - kGap);
     if (std::abs(target - set.fStart) >= kGxKeyTolerance) {

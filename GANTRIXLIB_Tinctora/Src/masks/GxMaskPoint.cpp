@@ -71,8 +71,6 @@ double CPointPair::fGetFirstKeyTime(uint32_t& kind) const {
     return GetKeys().front().fTime;
 }
 
-double CPointPair::fGetLastKeyTime() const { return GetKeys().empty() ? -DBL_MAX : GetKeys().back().fTime; }
-
 double CPointPair::fGetNextKeyTime(double time, uint32_t& kind) const {
     const CGxAnimation::SKey* key = curves[kInnerPosition].pGetKeyAfter(time);
     if (!key) return time - 1;
@@ -80,8 +78,26 @@ double CPointPair::fGetNextKeyTime(double time, uint32_t& kind) const {
     return key->fTime;
 }
 
+bool CPointPair::bIsAnimated() const {
+    return std::any_of(curves.begin(), curves.end(), [](const auto& curve) { return curve.nGetKeyCount() > 1; });
+}
+
+double CPointPair::fGetNextTimeOfAnyCurve(double time) const {
+    double next = DBL_MAX;
+    for (const CGxAnimation& curve : curves)
+        if (const CGxAnimation::SKey* key = curve.pGetKeyAfter(time)) next = std::min(next, key->fTime);
+    return next;
+}
+
+double CPointPair::fGetLastTimeOfAnyCurve() const {
+    double last = -DBL_MAX;
+    for (const CGxAnimation& curve : curves)
+        if (curve.nGetKeyCount() > 0) last = std::max(last, curve.GetKeys().back().fTime);
+    return last;
+}
+
 void CPointPair::DeleteKeyAt(double time) {
-    if (!bIsAnimated() || !curves[kInnerPosition].pGetKeyAt(time)) return;
+    if (GetKeys().size() < 2 || !curves[kInnerPosition].pGetKeyAt(time)) return;
     for (CGxAnimation& curve : curves) curve.DeleteKeyAt(time);
 }
 

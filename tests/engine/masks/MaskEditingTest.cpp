@@ -213,6 +213,42 @@ TEST(MaskKeys, ReductionKeepsTheMotionAndLaterEditsFindTheirKeysByTime) {
     EXPECT_TRUE(AreNear({Positions(contour)[0], Positions(contour, false)[0]}, {{15, 0}, {8, -7}}));
 }
 
+TEST(MaskKeys, AFeatherThatAloneMovesGoesOnAfterReductionAndIsNotLost) {
+    Mask mask(Mask::kCircle);
+    mask.UpdateShape(640, 360);
+    Contour& contour = First(mask);
+    for (const double time : {4, 8, 12}) {
+        mask.SetTime(time);
+        contour.Adjust(time, false, true);
+    }
+    const auto shapes = [](Mask& of) {
+        std::vector<Places> at;
+        for (double time = 0; time < 14; time += 0.5) {
+            of.SetTime(time);
+            at.push_back(Controls(First(of)));
+        }
+        return at;
+    };
+    const std::vector<Places> moving = shapes(mask);
+    contour.ReduceKeys(0, 12, 0.01);
+    EXPECT_EQ(KeysOf(mask), "0/2");
+    EXPECT_TRUE(mask.bIsAnimated());
+    const MaskRef again = Read(TextOf(mask).c_str());
+    EXPECT_TRUE(again->bIsAnimated());
+    for (Mask* of : {&mask, again.poGet()}) {
+        const std::vector<Places> now = shapes(*of);
+        for (size_t i = 0; i < now.size(); ++i) EXPECT_TRUE(AreNear(now[i], moving[i])) << i;
+    }
+
+    // A clip that moves takes it along, and a new shape ends it only for as long as that shape lasts.
+    mask.ShiftKeyTimes(2, true);
+    mask.SetTime(8);
+    EXPECT_TRUE(AreNear(Controls(contour), moving[12]));
+    contour.SetShape(Mask::kFree, {});
+    mask.SetTime(14);
+    EXPECT_TRUE(AreNear(Controls(contour), moving[24]));
+}
+
 TEST(MaskKeys, CopiedShapeBlendsWithOneOfAsManyPoints) {
     Contour contour, other;
     AddCorners(contour, kSquare);

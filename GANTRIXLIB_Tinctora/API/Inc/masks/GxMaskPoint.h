@@ -65,12 +65,15 @@ public:
     void SetKeyFlagsAtTime(double time, uint8_t flag);
     bool bGetKeyFlagAtTime(double time, uint8_t& flag) const;
 
-    bool bIsAnimated() const { return GetKeys().size() > 1; }
+    /// Whether any of its curves has several keys.
+    bool bIsAnimated() const;
     std::span<const CGxAnimation::SKey> GetKeys() const { return curves[kInnerPosition].GetKeys(); }
-    /// Without such a key: DBL_MAX, -DBL_MAX and `time - 1`.
+    /// Without such a key: DBL_MAX and `time - 1`.
     double fGetFirstKeyTime(uint32_t& kind) const;
-    double fGetLastKeyTime() const;
     double fGetNextKeyTime(double time, uint32_t& kind) const;
+    /// These two ask every curve. Without such a key: DBL_MAX and -DBL_MAX.
+    double fGetNextTimeOfAnyCurve(double time) const;
+    double fGetLastTimeOfAnyCurve() const;
 
     /// The only key stays.
     void DeleteKeyAt(double time);
