@@ -177,6 +177,14 @@ void CGxAnimation::ScaleTimes(double origin, double factor) {
     }
 }
 
+void CGxAnimation::ScaleValues(double factor) {
+    for (SKey& key : mKeys) {
+        key.fValue *= factor;
+        key.fInTangent *= factor;
+        key.fOutTangent *= factor;
+    }
+}
+
 void CGxAnimation::RemapTimes(const IGxTimeMapping& mapping, bool forward) {
     for (SKey& key : mKeys) key.fTime = mapping.fMap(key.fTime, forward);
     UpdateKeys(0, nGetKeyCount());

@@ -14,37 +14,49 @@ constexpr double kTangentOfLonePoint = 10, kLongestNewTangent = 20;
 
 CGx2Vector Mix(CGx2Vector a, CGx2Vector b, double u) { return a + (b - a) * u; }
 
-/// De Casteljau's construction: answers the point at `u`, and shortens the tangents that reach towards it.
-SSide SplitCurve(SSide& from, SSide& to, double u) {
+/// De Casteljau's construction of the point at `u`.
+SSide SplitCurve(const SSide& from, const SSide& to, double u) {
     const CGx2Vector middle = Mix(from.GetNextControl(), to.GetPreviousControl(), u);
     const CGx2Vector before = Mix(Mix(from.position, from.GetNextControl(), u), middle, u);
     const CGx2Vector after = Mix(middle, Mix(to.GetPreviousControl(), to.position, u), u);
     const CGx2Vector place = Mix(before, after, u);
-    from.next = from.next * u;
-    to.previous = to.previous * (1 - u);
     return {place, (before - place) * 0.5, (after - place) * 0.5};
 }
 
-SGxMaskPointValues SplitSegment(SGxMaskPointValues& from, SGxMaskPointValues& to, double u) {
-    SGxMaskPointValues split;
-    split.bSpline = split.bSmooth = from.bSpline || to.bSpline;
-    split.bDetached = from.bDetached || to.bDetached;
-    split.fFalloffExponent = std::lerp(from.fFalloffExponent, to.fFalloffExponent, u);
-    split.fFalloffWeight = std::lerp(from.fFalloffWeight, to.fFalloffWeight, u);
-    for (const bool isInner : {true, false}) {
-        SSide &a = from.GetSide(isInner), &b = to.GetSide(isInner);
-        split.GetSide(isInner) = split.bSpline ? SplitCurve(a, b, u) : SSide{Mix(a.position, b.position, u), {}, {}};
-    }
-    return split;
+SGxMaskPointValues SplitSegment(const SGxMaskPointValues& from, const SGxMaskPointValues& to, double u) {
+    const auto split = [&](const SSide& a, const SSide& b) {
+        return from.bSpline || to.bSpline ? SplitCurve(a, b, u) : SSide{Mix(a.position, b.position, u), {}, {}};
+    };
+    return {.inner = split(from.inner, to.inner),
+            .outer = split(from.outer, to.outer),
+            .fFalloffWeight = std::lerp(from.fFalloffWeight, to.fFalloffWeight, u),
+            .fFalloffExponent = std::lerp(from.fFalloffExponent, to.fFalloffExponent, u),
+            .bDetached = from.bDetached || to.bDetached,
+            .bSpline = from.bSpline || to.bSpline,
+            .bSmooth = from.bSpline || to.bSpline};
 }
 
-/// The first key of either point that is later than `time`.
-std::optional<double> NextKeyOfEither(const CPointPair& a, const CPointPair& b, double time) {
-    std::optional<double> next;
-    for (const CPointPair* point : {&a, &b})
-        if (const CGxAnimation::SKey* key = point->curves[CPointPair::kInnerPosition].pGetKeyAfter(time))
-            next = std::min(next.value_or(DBL_MAX), key->fTime);
-    return next;
+/// Without keys. Tangents that were set belong to keys, so the new curve finds its own.
+CGxAnimation CurveOfKind(const CGxAnimation& model) {
+    const uint32_t interpolation = model.nGetInterpolation();
+    return CGxAnimation(interpolation == CGxAnimation::kHermite ? CGxAnimation::kFiniteDiff : interpolation,
+                        model.nGetExtrapolation());
+}
+
+double fGetNextTimeOfEither(const CPointPair& a, const CPointPair& b, double time) {
+    return std::min(a.fGetNextTimeOfAnyCurve(time), b.fGetNextTimeOfAnyCurve(time));
+}
+
+/// Whether the values of either point glide towards `time`, rather than hold or stand still.
+bool bAnyGlidesTo(double time, std::initializer_list<const CPointPair*> points) {
+    return std::any_of(points.begin(), points.end(), [&](const CPointPair* point) {
+        return std::any_of(point->curves.begin(), point->curves.begin() + CPointPair::kValueCurveCount,
+                           [&](const CGxAnimation& curve) {
+                               const CGxAnimation::SKey* key = curve.pGetKeyAt(time);
+                               if (!key) key = curve.pGetKeyAfter(time);
+                               return key && key->nFlag;
+                           });
+    });
 }
 
 CGx2Vector TangentTowards(CGx2Vector offset) {
@@ -62,22 +74,27 @@ void AlignTangents(SSide& side) {
 
 CPointPair* CContour::poInsertPoint(uint32_t index, double u) {
     if (index >= Points().size()) return nullptr;
-    // The two ends are keyed along the way, which changes their curves at the times still to come.
-    CPointPair oldFrom = Points()[index], oldTo = PointAfter(index);
-    std::optional<double> time = NextKeyOfEither(oldFrom, oldTo, -DBL_MAX);
-    CPointPair& added = *Points().emplace(Points().begin() + index + 1, CGx2Vector(), time.value_or(mTime));
-    CPointPair &from = Points()[index], &to = PointAfter(index + 1);
-
-    for (; time; time = NextKeyOfEither(oldFrom, oldTo, *time)) {
-        oldFrom.Evaluate(*time);
-        oldTo.Evaluate(*time);
-        static_cast<SGxMaskPointValues&>(from) = oldFrom;
-        static_cast<SGxMaskPointValues&>(to) = oldTo;
+    CPointPair from = Points()[index], to = PointAfter(index);
+    CPointPair added(CGx2Vector(), mTime);
+    std::transform(from.curves.begin(), from.curves.end(), added.curves.begin(), CurveOfKind);
+    for (double time = -DBL_MAX; (time = fGetNextTimeOfEither(from, to, time)) < DBL_MAX;) {
+        from.Evaluate(time);
+        to.Evaluate(time);
         static_cast<SGxMaskPointValues&>(added) = SplitSegment(from, to, u);
-        for (CPointPair* point : {&from, &to, &added}) point->SetKeysAtTime(*time);
+        added.SetKeysAtTime(time);
+        added.SetKeyFlagsAtTime(time, bAnyGlidesTo(time, {&from, &to}));
     }
+
+    // The tangents that reach towards the new point are shorter by one factor at all times, which needs no new keys.
+    for (const uint32_t axis : {0, 1})
+        for (const auto& [next, previous] : {std::pair(CPointPair::kInnerNext, CPointPair::kInnerPrevious),
+                                             std::pair(CPointPair::kOuterNext, CPointPair::kOuterPrevious)}) {
+            Points()[index].curves[next + axis].ScaleValues(u);
+            PointAfter(index).curves[previous + axis].ScaleValues(1 - u);
+        }
+    const auto place = Points().insert(Points().begin() + index + 1, std::move(added));
     EvaluatePoints();
-    return &added;
+    return &*place;
 }
 
 void CContour::AddPoint(CGx2Vector position, double tolerance, uint32_t side) {

@@ -290,6 +290,35 @@ TEST(MaskEditing, InsertedPointLeavesTheCurveAtEveryKeyTime) {
     }
 }
 
+TEST(MaskEditing, InsertedPointMovesAsItsNeighboursDo) {
+    // The letters tell of each key whether it is held, glides, or is there for the feather alone.
+    for (const std::string keys : {"hhh", "ggg", "ghg", "hgh", "fff"}) {
+        Contour contour;
+        contour.MakeShape(Mask::kFeatheredEllipse, {640, 360});
+        for (size_t i = 0; i < keys.size(); ++i) {
+            contour.SetTime(5.0 * (i + 1));
+            contour.Adjust(7.0 - 9 * i, false, true);
+            if (keys[i] != 'f') contour.Rotate(0.3 + i, false, true);
+            if (keys[i] == 'h') contour.ToggleKey(false);
+        }
+        contour.ReduceKeys(0, 15, 0.01);
+        Contour before(contour);
+        contour.poInsertPoint(3, 0.4);
+        contour.poInsertPoint(1, 0.5);
+        for (double time = -1; time < 18; time += 0.5) {
+            before.SetTime(time);
+            contour.SetTime(time);
+            const Places whole = Controls(before), cut = Controls(contour);
+            for (const int side : {0, 3}) {
+                const auto middle = [&](const Places& c, int a, int b) {
+                    return (c[a + 1] + (c[a + 2] + c[b]) * 3 + c[b + 1]) * (1.0 / 8);
+                };
+                EXPECT_TRUE(AreNear({cut[12 + side + 1]}, {middle(whole, 6 + side, 12 + side)})) << keys << " " << time;
+            }
+        }
+    }
+}
+
 TEST(MaskEditing, PointsAreAddedOnTheNearerOutlineAndDeleted) {
     for (const Places& corners : {kSquare, Places(kSquare.rbegin(), kSquare.rend())}) {
         Mask mask;

@@ -99,6 +99,7 @@ public:
     /// By at least 1e-9. Tangents are scaled along; a cubic curve needs a value set afterwards.
     void ScaleTimes(double origin, double factor);
     void RemapTimes(const IGxTimeMapping& mapping, bool forward);
+    void ScaleValues(double factor);
 
     // Text: "linear,value:0@0;1!@10", with "/in|out" behind the values of a Hermite curve. A lone key at time 0 of the
     // default kind is its value alone. Curves that are keyed together share one text, with commas between values.
