@@ -14,6 +14,8 @@ using CPointPair = CGxShadingMask::CPointPair;
 
 constexpr uint32_t kIndentStep = 2;
 constexpr unsigned kDecimals = 15;
+/// For a preset that has met no frame yet.
+constexpr uint32_t kUsualWidth = 1920, kUsualHeight = 1080;
 
 /// The children of a point, in the order in which they are written.
 constexpr struct SPointElement {
@@ -164,6 +166,12 @@ void CGxShadingMask::WriteXML(CGxString& out, uint32_t indent) const {
 }
 
 void CGxShadingMask::WriteXML(CGxString& out, uint32_t indent, bool animated) const {
+    if (mKind != kFree && mKind != kVignette) {
+        // Documents have no element for a preset, only for its contour.
+        CGxShadingMask built(*this);
+        built.UpdateShape(kUsualWidth, kUsualHeight);
+        return built.WriteXML(out, indent, animated);
+    }
     indent += kIndentStep;
     out += CGxString::sXMLElement("name", indent, sGxEscapeQuotes(mData->sName));
     if (mKind == kVignette) {

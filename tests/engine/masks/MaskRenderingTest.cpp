@@ -82,6 +82,9 @@ TEST(MaskShapes, PresetsHaveTheirSizeAndAreBuiltOnce) {
         EXPECT_EQ(mask.nGetKind(), Mask::kFree);
         EXPECT_EQ(mask.GetReferenceSize(), (CGx2Vector{1920, 1080}));
         EXPECT_NEAR(First(mask).fGetArea() / area, 1, 0.002) << kind;
+
+        const MaskRef stored = Read(TextOf(Mask(kind)).c_str());
+        EXPECT_TRUE(Scan(*stored, 1920, 1080) == Scan(mask, 1920, 1080)) << kind;
     }
 }
 

@@ -145,7 +145,8 @@ public:
 
     // Documents
 
-    /// The element "Mask"; nothing for an empty one.
+    /// The element "Mask"; nothing for an empty one. A preset that has met no frame is written as in one of 1920 x
+    /// 1080.
     void WriteXML(CGxString& out, uint32_t indent) const override;
     /// The children of an element that the caller writes at `indent`. Unless `animated`, only the present shape.
     void WriteXML(CGxString& out, uint32_t indent, bool animated) const;
