@@ -54,9 +54,11 @@ double CGxAnimation::fEvaluate(double time) const {
 double CGxAnimation::fEvaluateInside(double time) const {
     const size_t index = size_t(std::max(nFindKey(time, kAtOrBefore), 0));
     const SKey& a = mKeys[index];
-    if (index + 1 == mKeys.size() || !mKeys[index + 1].nFlag || mInterpolation == kStep) return a.fValue;
+    if (index + 1 == mKeys.size()) return a.fValue;
 
     const SKey& b = mKeys[index + 1];
+    // Documents round the times, which must not delay a jump to the next frame.
+    if (!b.nFlag || mInterpolation == kStep) return b.fTime <= time + kGxKeyTolerance ? b.fValue : a.fValue;
     const double d = b.fTime - a.fTime, s = (time - a.fTime) / d, u = 1 - s, s2 = s * s, s3 = s2 * s;
     if (mInterpolation >= kHermite)
         return (2 * s3 - 3 * s2 + 1) * a.fValue + (s3 - 2 * s2 + s) * d * a.fOutTangent + (3 * s2 - 2 * s3) * b.fValue +

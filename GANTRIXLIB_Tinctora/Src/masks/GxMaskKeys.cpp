@@ -49,17 +49,17 @@ std::vector<CGxAnimation*> InnerCurvesKeyedAlike(std::vector<CPointPair>& points
 
 size_t CContour::nGetSetAt(double time) const {
     size_t index = 0;
-    while (index + 1 < mSets.size() && mSets[index + 1].fStart <= time) ++index;
+    while (index + 1 < mSets.size() && mSets[index + 1].fStart <= time + kGxKeyTolerance) ++index;
     return index;
 }
 
 CContour::SPointSet* CContour::pFindSet(double time) {
     SPointSet& set = mSets[nGetSetAt(time)];
-    return set.fStart <= time ? &set : nullptr;
+    return set.fStart <= time + kGxKeyTolerance ? &set : nullptr;
 }
 
 CContour::SPointSet* CContour::pFindSetStartingAt(double time) {
-    SPointSet* set = pFindSet(time + kGxKeyTolerance);
+    SPointSet* set = pFindSet(time);
     return set && set->fStart >= time - kGxKeyTolerance ? set : nullptr;
 }
 
@@ -208,7 +208,7 @@ void CContour::DeleteKey(double time, bool selectedOnly) {
     if (const SPointSet* starting = pFindSetStartingAt(time); starting && !selectedOnly)
         return DeleteSetStart(size_t(starting - mSets.data()));
 
-    SPointSet* set = pFindSet(time + kGxKeyTolerance);
+    SPointSet* set = pFindSet(time);
     if (!set) return;
     for (CPointPair& point : set->points)
         if (point.bTakesPart(selectedOnly)) point.DeleteKeyAt(time);
@@ -250,8 +250,8 @@ void CContour::MoveKey(double from, double to, bool selectedOnly) {
 }
 
 void CContour::CopyKey(double from, double to, uint8_t flag) {
-    const SPointSet* source = pFindSet(from + kGxKeyTolerance);
-    SPointSet* target = pFindSet(to + kGxKeyTolerance);
+    const SPointSet* source = pFindSet(from);
+    SPointSet* target = pFindSet(to);
     if (!source || !target || source->points.size() != target->points.size()) return;
     for (size_t i = 0; i < source->points.size(); ++i) target->points[i].CopyKey(source->points[i], from, to, flag);
     EvaluatePoints();
@@ -273,7 +273,7 @@ void CContour::RemoveAnimation(bool keepSets) {
 }
 
 void CContour::ReduceKeys(double start, double time, double tolerance) {
-    SPointSet* set = pFindSet(time + kGxKeyTolerance);
+    SPointSet* set = pFindSet(time);
     if (!set || set->fStart > start + kGxKeyTolerance) return;
 
     const std::vector<CGxAnimation*> curves = InnerCurvesKeyedAlike(set->points);

@@ -102,6 +102,26 @@ TEST(MaskDocuments, MotionThatANewShapeCutsInTwoComesBackAsItWasShown) {
     }
 }
 
+TEST(MaskDocuments, JumpsComeBackAtTheirVeryFrames) {
+    for (int frame = 30; frame < 60; ++frame) {
+        Mask mask(Mask::kCircle);
+        mask.UpdateShape(640, 360);
+        const double jump = frame / 30.0, newShape = (frame + 70) / 30.0;
+        mask.SetTime(jump);
+        First(mask).Translate({50, 0}, false, true);
+        First(mask).ToggleKey(false);
+        mask.SetTime(newShape);
+        First(mask).SetShape(Mask::kSquare, {300, 200});
+
+        const MaskRef again = Read(TextOf(mask).c_str());
+        for (const double time : {jump, newShape}) {
+            mask.SetTime(time);
+            again->SetTime(time);
+            EXPECT_TRUE(AreNear(Controls(First(*again)), Controls(First(mask)))) << frame << " " << time;
+        }
+    }
+}
+
 TEST(MaskDocuments, ReaderKeepsWhatIsSound) {
     for (const char* nothing : {"", "<name>a</name>", "<contour></contour>"}) EXPECT_FALSE(Read(nothing)) << nothing;
     EXPECT_EQ(TextOf(*Read("<Feather>12.5</Feather><midpoint>x</midpoint>")),
