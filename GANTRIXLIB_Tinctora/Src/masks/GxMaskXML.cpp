@@ -135,8 +135,8 @@ void CContour::WriteXML(CGxString& out, uint32_t indent, bool animated) const {
 }
 
 void CContour::StartSetFromText(double start) {
-    start = std::max(start, mSets.back().fStart + 1);
-    for (CPointPair& point : mSets.back().points) point.TruncateAfter(start - 1);
+    if (start <= mSets.back().fStart) start = mSets.back().fStart + 1;
+    for (CPointPair& point : mSets.back().points) point.TruncateAfter(start);
     mSets.emplace_back().fStart = start;
 }
 

@@ -106,15 +106,20 @@ TEST(MaskDocuments, JumpsComeBackAtTheirVeryFrames) {
     for (int frame = 30; frame < 60; ++frame) {
         Mask mask(Mask::kCircle);
         mask.UpdateShape(640, 360);
-        const double jump = frame / 30.0, newShape = (frame + 70) / 30.0;
-        mask.SetTime(jump);
-        First(mask).Translate({50, 0}, false, true);
-        First(mask).ToggleKey(false);
-        mask.SetTime(newShape);
-        First(mask).SetShape(Mask::kSquare, {300, 200});
+        const double held = frame / 30.0, triangle = (frame + 70) / 30.0, nothing = triangle + 0.3;
+        mask.SetTime(triangle);
+        First(mask).SetShape(Mask::kFree, {});
+        AddCorners(First(mask), {{1, 2}, {50, 3}, {20, 70}});
+        mask.SetTime(nothing);
+        First(mask).SetShape(Mask::kFree, {});
+        for (const double time : {held, triangle - 0.5}) {
+            mask.SetTime(time);
+            First(mask).Translate({50, 0}, false, true);
+            First(mask).ToggleKey(false);
+        }
 
         const MaskRef again = Read(TextOf(mask).c_str());
-        for (const double time : {jump, newShape}) {
+        for (const double time : {held, triangle - 0.5, triangle, nothing}) {
             mask.SetTime(time);
             again->SetTime(time);
             EXPECT_TRUE(AreNear(Controls(First(*again)), Controls(First(mask)))) << frame << " " << time;
