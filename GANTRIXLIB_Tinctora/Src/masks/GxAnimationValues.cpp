@@ -8,21 +8,15 @@ namespace {
 
 /// A tangent from here on stands for a vertical one, along which no curve goes on.
 constexpr double kVerticalSlope = 1e6;
-constexpr double kMostSamplesOfRemoval = 20;
+constexpr int kSamplesOfSegment = 8;
 
-/// Where dropping key `index` is felt: whole units of time on both sides of it, fewer where its neighbours are far.
-std::vector<double> TimesAround(std::span<const CGxAnimation::SKey> keys, size_t index) {
-    const double time = keys[index].fTime;
-    const double lower = std::min(time, keys[index - 1].fTime + 1);
-    const double upper = std::max(time, index + 1 < keys.size() ? keys[index + 1].fTime - 1 : 0.0);
-    double step = 1;
-    while ((upper - lower + 1) / step > kMostSamplesOfRemoval) step *= 2;
-
-    std::vector<double> times;
-    for (int i = 0; i <= kMostSamplesOfRemoval; ++i) {
-        if (lower + i * step < time - kGxKeyTolerance) times.push_back(lower + i * step);
-        if (time + i * step <= upper + kGxKeyTolerance) times.push_back(time + i * step);
-    }
+/// Where dropping key `index` is felt: in the segments at it, and in those next to them when their tangents follow.
+std::vector<double> TimesAround(std::span<const CGxAnimation::SKey> keys, size_t index, bool hasAutoTangents) {
+    const size_t reach = hasAutoTangents ? 2 : 1, last = std::min(index + reach, keys.size() - 1);
+    std::vector<double> times = {keys[last].fTime};
+    for (size_t i = index - std::min(index, reach); i < last; ++i)
+        for (int step = 0; step < kSamplesOfSegment; ++step)
+            times.push_back(std::lerp(keys[i].fTime, keys[i + 1].fTime, double(step) / kSamplesOfSegment));
     return times;
 }
 
@@ -97,7 +91,7 @@ double CGxAnimation::fEvaluateOutside(double time) const {
 
 double CGxAnimation::fGetKeyRemovalError(uint32_t index) {
     if (index == 0 || index >= mKeys.size()) return DBL_MAX;
-    const std::vector<double> times = TimesAround(mKeys, index);
+    const std::vector<double> times = TimesAround(mKeys, index, bHasAutoTangents());
     const SKey key = mKeys[index];
 
     DeleteKey(index);

@@ -150,6 +150,7 @@ TEST(Animation, ReductionFreesAStraightLineAndKeepsACorner) {
     };
     EXPECT_EQ(kept("0@0;1@10;2@20;3@30", false), "K..K");
     EXPECT_EQ(kept("linear,value:0@0;1@1;2@2;1@3;0@4", false), "K.K.K");
+    EXPECT_EQ(kept("0@0;0@10;0.975@11;2@12;4@22", false), "KKKKK") << "it would bend the segments next to its own";
     EXPECT_EQ(kept("1@0;1!@5;1@9e8", true), "KK.");
     EXPECT_EQ(kept("1@0;1!@5;1@9e8", false), "K..");
 }
