@@ -11,6 +11,8 @@ using SSide = CPointPair::SSide;
 
 /// The mitre of a corner that nearly folds back stops at a thousand times the distance.
 constexpr double kSharpestHalfSine = 0.001;
+/// A leg that turns further from its tangent runs back.
+constexpr double kFoldedCosine = -0.5;
 constexpr double kLeastAhead = 1e-5;
 constexpr double kShortestSquaredTangent = 1e-9;
 
@@ -54,9 +56,13 @@ void WidenFeather(const std::vector<CPointPair>& points, const SSide& before, CP
         return;
     }
 
+    // The handles of two near points overlap, and the leg between them runs back. There only the tangent tells the way.
+    const auto unlessFolded = [](CGx2Vector leg, CGx2Vector tangent) {
+        return fGxDot(leg.Normalized(), tangent.Normalized()) < kFoldedCosine ? tangent : leg;
+    };
     const CGx2Vector first = inner.GetPreviousControl(), second = inner.GetNextControl();
-    const CGx2Vector pushFirst = push(first, first - controlBefore, -inner.previous);
-    const CGx2Vector pushSecond = push(second, -inner.previous, controlAfter - second);
+    const CGx2Vector pushFirst = push(first, unlessFolded(first - controlBefore, -inner.previous), -inner.previous);
+    const CGx2Vector pushSecond = push(second, inner.next, unlessFolded(controlAfter - second, inner.next));
     const double previousLength = inner.previous.fGetLength(), nextLength = inner.next.fGetLength();
     const auto unlessNull = [](CGx2Vector leg, CGx2Vector instead) {
         return leg.fGetSquaredLength() < kShortestSquaredTangent ? instead : leg;

@@ -407,6 +407,21 @@ TEST(MaskEditing, PointTypesTangentsAndFalloff) {
     EXPECT_TRUE(AreNear(Controls(contour), left));
 }
 
+TEST(MaskEditing, TheFeatherOfACurvedShapeIsEvenlyWideHoweverNearItsPointsAre) {
+    for (const bool isSmooth : {false, true})
+        for (const int points : {4, 6, 10, 16}) {
+            Contour contour;
+            for (int i = 0; i < points; ++i) {
+                const double angle = 2 * std::numbers::pi * (i + 0.05 * (i % 3)) / points, radius = 80 + i % 2;
+                AddCorners(contour, {CGx2Vector{std::cos(angle), std::sin(angle)} * radius});
+            }
+            contour.SetAllPointTypes(true, isSmooth, true);
+            contour.Adjust(10, false, true);
+            for (const Contour::SVertexPair& sample : contour.GetOutline())
+                EXPECT_NEAR((sample.outer - sample.inner).fGetLength(), 12, 6) << points << " " << isSmooth;
+        }
+}
+
 TEST(MaskEditing, OnlyKeyedPointsChangeUnlessKeysAreSet) {
     SCountingEditor editor;
     Contour contour;
