@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -37,29 +38,20 @@ uint32_t nFindName(std::span<const std::string_view> names, const CGxString& nam
 }
 
 /// One curve's share of a key: "value/in|out!".
-bool bReadComponent(CGxAnimation& curve, std::string_view component, double time) {
+std::optional<CGxAnimation::SKey> ReadComponent(std::string_view component, double time, bool hasTangents) {
     CGxString text = sTrimmed(component);
     const bool isHeld = text.bEndsWith("!");
     if (isHeld) text.CutRight(1);
 
     std::string_view rest = text;
-    double value, inTangent, outTangent;
-    if (!sTrimmed(CutAt(rest, '/')).bGetDouble(value)) return false;
-    const int index = curve.nSetKey(value, time, !isHeld);
-    if (index >= 0 && curve.nGetInterpolation() == CGxAnimation::kHermite &&
-        sTrimmed(CutAt(rest, '|')).bGetDouble(inTangent) && sTrimmed(rest).bGetDouble(outTangent))
-        curve.SetKeyTangents(index, inTangent, outTangent);
-    return true;
-}
-
-void ReadKey(std::span<CGxAnimation> curves, std::string_view key, bool hasComponents) {
-    std::string_view values = CutAt(key, '@');
-    const CGxString timeText = sTrimmed(key);
-    double time = 0;
-    if (timeText.bIsEmpty() ? curves[0].nGetKeyCount() > 0 : !timeText.bGetDouble(time, -kLargestTime, kLargestTime))
-        return;
-    for (CGxAnimation& curve : curves)
-        if (!bReadComponent(curve, hasComponents ? CutAt(values, ',') : values, time)) return;
+    CGxAnimation::SKey key = {.fTime = time, .nFlag = !isHeld};
+    if (!sTrimmed(CutAt(rest, '/')).bGetDouble(key.fValue)) return std::nullopt;
+    double inTangent, outTangent;
+    if (hasTangents && sTrimmed(CutAt(rest, '|')).bGetDouble(inTangent) && sTrimmed(rest).bGetDouble(outTangent)) {
+        key.fInTangent = inTangent;
+        key.fOutTangent = outTangent;
+    }
+    return key;
 }
 
 void WriteValues(CGxString& text, std::span<const CGxAnimation> curves, size_t index, bool withFlags) {
@@ -97,6 +89,35 @@ void CGxAnimation::Format(CGxString& text, std::span<const CGxAnimation> curves)
     }
 }
 
+void CGxAnimation::ReadKey(std::span<CGxAnimation> curves, std::string_view text, bool hasComponents) {
+    std::string_view values = CutAt(text, '@');
+    const CGxString timeText = sTrimmed(text);
+    double time = 0;
+    if (timeText.bIsEmpty() ? !curves[0].mKeys.empty() : !timeText.bGetDouble(time, -kLargestTime, kLargestTime))
+        return;
+    for (CGxAnimation& curve : curves) {
+        const auto key =
+            ReadComponent(hasComponents ? CutAt(values, ',') : values, time, curve.mInterpolation == kHermite);
+        if (!key) return;
+        curve.mKeys.push_back(*key);
+    }
+}
+
+void CGxAnimation::SortKeys() {
+    std::stable_sort(mKeys.begin(), mKeys.end(), [](const SKey& a, const SKey& b) { return a.fTime < b.fTime; });
+    // Of several at one time the last holds.
+    size_t count = 0;
+    for (const SKey& key : mKeys) {
+        const bool isNew = count == 0 || key.fTime - mKeys[count - 1].fTime > kGxKeyTolerance;
+        const double time = isNew ? key.fTime : mKeys[count - 1].fTime;
+        count += isNew;
+        mKeys[count - 1] = key;
+        mKeys[count - 1].fTime = time;
+    }
+    mKeys.resize(count);
+    UpdateKeys(0, int64_t(count));
+}
+
 bool CGxAnimation::bParseText(std::string_view text, std::span<CGxAnimation> curves, bool hasComponents) {
     for (CGxAnimation& curve : curves) curve.RemoveAllKeys();
     const auto colons = std::count(text.begin(), text.end(), ':');
@@ -111,7 +132,10 @@ bool CGxAnimation::bParseText(std::string_view text, std::span<CGxAnimation> cur
             curve.mExtrapolation = nFindName(kExtrapolationNames, extrapolation, curve.mExtrapolation);
         }
     }
+    // In the order of the text first: to put each into its place would take minutes for a long text that runs
+    // backwards.
     while (!text.empty() && !curves.empty()) ReadKey(curves, CutAt(text, ';'), hasComponents);
+    for (CGxAnimation& curve : curves) curve.SortKeys();
     return true;
 }
 

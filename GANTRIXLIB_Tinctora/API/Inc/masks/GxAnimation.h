@@ -133,6 +133,9 @@ private:
     double fEvaluateOutside(double time) const;
     double fGetKeyRemovalError(uint32_t index);
     static bool bParseText(std::string_view text, std::span<CGxAnimation> curves, bool hasComponents);
+    /// Appends to each curve its share of a key.
+    static void ReadKey(std::span<CGxAnimation> curves, std::string_view text, bool hasComponents);
+    void SortKeys();
 
     mutable std::vector<SKey> mKeys;
     mutable bool mSplinePrepared = false;
