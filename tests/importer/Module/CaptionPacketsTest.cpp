@@ -1,9 +1,8 @@
-#include "Module/CaptionPackets.h"
-
+#include "Clips/ParentMediaContainer.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
+#include "Module/CaptionScan.h"
 #include "Module/Zarquin.h"
-#include "Readers/AncPacketReader.h"
 #include "host/HostApplication.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/TemporaryFolder.h"
@@ -33,29 +32,64 @@ const Bytes kTextRow = MakeOP47({0x15, 0x02, 0x49, 0x2F}, 'a');
 const Bytes kEmptyPage = MakeOP47({0x15, 0x15, 0xEA, 0xEA}, 0x20);
 const Bytes kOther = {0x60, 0x60, 0x01, 0x00};
 
-/// A clip with the ANC packets of each edit unit, and its reader.
+/// The ANC packets of each edit unit of a file; none: it has no track for them.
+using EditUnits = std::vector<std::vector<Bytes>>;
+
+/// A clip of one piece or more, each of as many frames as it has edit units of ANC packets, or of 3 without any.
 struct AncClip {
-    explicit AncClip(const std::vector<std::vector<Bytes>>& editUnits) {
-        mxf_testing::ClipOptions options;
-        for (const auto& packets : editUnits) {
-            std::vector<mxf_testing::DataLine> lines;
-            for (const Bytes& packet : packets) lines.push_back({.words = packet});
-            options.anc.push_back(AncValue(lines));
+    explicit AncClip(const std::vector<EditUnits>& pieces) {
+        int64_t start = 0;
+        for (const EditUnits& editUnits : pieces) {
+            mxf_testing::ClipOptions options;
+            for (const auto& packets : editUnits) {
+                std::vector<mxf_testing::DataLine> lines;
+                for (const Bytes& packet : packets) lines.push_back({.words = packet});
+                options.anc.push_back(AncValue(lines));
+            }
+            const size_t frames = editUnits.empty() ? 3 : editUnits.size();
+            const std::string path = folder / (std::to_string(start) + ".mxf");
+            mxf_testing::WriteOP1a(path, {frames, mxf_testing::AccessUnit(Bytes(100))}, {}, options);
+            const auto segment = std::make_shared<MediaSegment>(HSX::FromSystemPath(path), start, frames);
+            EXPECT_TRUE(segment->OpenFiles(segment->mPath));
+            VideoFormatInfo format;
+            format.mDuration = segment->mDuration;
+            segment->mVideoFile->SetVideoFormatInfo(format);
+            container->mSegments.push_back(segment);
+            start += segment->mDuration;
         }
-        mxf_testing::WriteOP1a(folder / "anc.mxf", {editUnits.size(), mxf_testing::AccessUnit(Bytes(100))}, {},
-                               options);
-        file = std::make_shared<MediaFileDescriptor>(HSX::FromSystemPath(folder / "anc.mxf"), 0);
-        EXPECT_TRUE(file->OpenFile(true));
-        VideoFormatInfo format;
-        format.mDuration = static_cast<int64_t>(editUnits.size());
-        file->SetVideoFormatInfo(format);
-        reader = ANCPacketReader::Find(file, [](ANCPacketReader&) { return true; });
     }
 
     test_support::TemporaryFolder folder;
-    std::shared_ptr<MediaFileDescriptor> file;
-    std::unique_ptr<ANCPacketReader> reader;
+    std::shared_ptr<ParentMediaContainer> container = std::make_shared<ParentMediaContainer>();
 };
+
+struct Expected {
+    int64_t position;
+    uint32_t format;
+    float fraction;
+    Bytes bytes;
+};
+
+/// What the scan has to say from where it stands to its end.
+void ExpectCaptions(CaptionScan& scan, const std::vector<Expected>& expected) {
+    Bytes buffer(275);
+    host::CaptionPacketRecord record{};
+    record.reader = &scan;
+    record.buffer = buffer.data();
+    for (const Expected& next : expected) {
+        SCOPED_TRACE(next.position);
+        record.size = buffer.size();
+        ASSERT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kNoError);
+        EXPECT_EQ(int64_t{record.position}, next.position);
+        EXPECT_EQ(uint32_t{record.format}, next.format);
+        EXPECT_EQ(float{record.fraction}, next.fraction);
+        EXPECT_EQ(int64_t{record.rateNum}, 25);
+        EXPECT_EQ(int64_t{record.rateDen}, 1);
+        EXPECT_EQ(Bytes(buffer.begin(), buffer.begin() + record.size), next.bytes);
+    }
+    record.size = buffer.size();
+    EXPECT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kNoMoreCaptions);
+}
 
 Bytes WithLength(const Bytes& packet) { return Bytes{static_cast<uint8_t>(packet.size())} + packet; }
 
@@ -94,11 +128,11 @@ TEST(CaptionPackets, DamagedElementsEndWhereTheyMakeNoSense) {
 TEST(CaptionPackets, CaptionsAreSoughtInSomeEditUnits) {
     zelcore::debug::DebugDatabase& settings = zelcore::debug::DebugDatabase::Instance();
     const auto hasCaptions = [&](size_t place, const char* step) {
-        std::vector<std::vector<Bytes>> editUnits(12, {kOther});
+        EditUnits editUnits(12, {kOther});
         editUnits[place] = {kOther, place % 2 ? kCEA708 : kTextRow};
-        AncClip clip(editUnits);
+        const AncClip clip({editUnits});
         settings.SetEntry("Zarquin.StepWidthToScanForCaptions", step);
-        const bool found = ScanForCaptions(*clip.reader, *clip.file);
+        const bool found = CaptionScan::Begin(clip.container) != nullptr;
         settings.RemoveEntry("Zarquin.StepWidthToScanForCaptions");
         return found;
     };
@@ -109,55 +143,71 @@ TEST(CaptionPackets, CaptionsAreSoughtInSomeEditUnits) {
 }
 
 TEST(CaptionPackets, TheHostGetsCaptionsEditUnitByEditUnit) {
-    AncClip clip({{kOther},
-                  {kOther, kCEA708, kTextRow},
-                  {kTextRow, kEmptyPage, kTextRow},
-                  {kEmptyPage},
-                  {kTextRow, Bytes{0x61, 0x01} + Bytes(100)},
-                  {},
-                  {kCEA708},
-                  {kEmptyPage}});
-    struct Expected {
-        int64_t position;
-        uint32_t format;
-        float fraction;
-        Bytes bytes;
-    };
-    const Expected expected[] = {
-        {1, 708, 2 / 8.f, kCEA708},
-        {2, 1, 3 / 8.f, Bytes{2} + WithLength(kTextRow) + WithLength(kTextRow)},
-        {4, 1, 5 / 8.f, Bytes{1} + WithLength(kTextRow)},
-        {6, 708, 7 / 8.f, kCEA708},
-        {8, 1, 8 / 8.f, Bytes{1} + WithLength(kEmptyPage)},
-    };
-    Bytes buffer(275);
-    host::CaptionPacketRecord record{};
-    record.reader = clip.reader.release();
-    record.buffer = buffer.data();
-    for (const Expected& next : expected) {
-        SCOPED_TRACE(next.position);
-        record.size = buffer.size();
-        ASSERT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kNoError);
-        EXPECT_EQ(int64_t{record.position}, next.position);
-        EXPECT_EQ(uint32_t{record.format}, next.format);
-        EXPECT_EQ(float{record.fraction}, next.fraction);
-        EXPECT_EQ(int64_t{record.rateNum}, 25);
-        EXPECT_EQ(int64_t{record.rateDen}, 1);
-        EXPECT_EQ(Bytes(buffer.begin(), buffer.begin() + record.size), next.bytes);
-    }
-    record.size = buffer.size();
-    EXPECT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kNoMoreCaptions);
+    const AncClip clip({{{kOther},
+                         {kOther, kCEA708, kTextRow},
+                         {kTextRow, kEmptyPage, kTextRow},
+                         {kEmptyPage},
+                         {kTextRow, Bytes{0x61, 0x01} + Bytes(100)},
+                         {},
+                         {kCEA708},
+                         {kEmptyPage}}});
+    auto scan = CaptionScan::Begin(clip.container);
+    ASSERT_TRUE(scan);
+    ExpectCaptions(*scan, {{1, 708, 2 / 8.f, kCEA708},
+                           {2, 1, 3 / 8.f, Bytes{2} + WithLength(kTextRow) + WithLength(kTextRow)},
+                           {4, 1, 5 / 8.f, Bytes{1} + WithLength(kTextRow)},
+                           {6, 708, 7 / 8.f, kCEA708},
+                           {8, 1, 8 / 8.f, Bytes{1} + WithLength(kEmptyPage)}});
 
-    static_cast<ANCPacketReader*>(record.reader)->Reset();
-    record.size = 0; // OP-47 that does not fit ends the call, at 2; the packet of CEA-708 before it is passed over
+    scan = CaptionScan::Begin(clip.container);
+    uint8_t none;
+    host::CaptionPacketRecord record{};
+    record.reader = scan.get();
+    record.buffer =
+        &none; // OP-47 that does not fit ends the call, at 2; the packet of CEA-708 before it is passed over
     EXPECT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kBufferTooSmall);
 
-    host::CaptionScanRecord scan{};
-    scan.reader = record.reader;
-    EXPECT_EQ(::Zarquin::Zarquin::OnCloseClosedCaptionScan(scan), host::kNoError);
-    EXPECT_EQ(::Zarquin::Zarquin::OnCloseClosedCaptionScan(scan), host::kFailed);
+    host::CaptionScanRecord closed{};
+    closed.reader = scan.release();
+    EXPECT_EQ(::Zarquin::Zarquin::OnCloseClosedCaptionScan(closed), host::kNoError);
+    EXPECT_EQ(::Zarquin::Zarquin::OnCloseClosedCaptionScan(closed), host::kFailed);
     record.reader = nullptr;
     EXPECT_EQ(::Zarquin::Zarquin::OnGetNextClosedCaption(record), host::kFailed);
+}
+
+TEST(CaptionPackets, CaptionsGoOnThroughAllPieces) {
+    const EditUnits none, others(3, {kOther}), seldom = {{kOther}, {kOther}, {kOther}, {kCEA708}, {kOther}},
+                                               text = {{kTextRow}, {kEmptyPage}};
+    const AncClip clip({others, none, text, none, seldom, text}); // from 0, 3, 6, 8, 11 and 16
+    const auto scan = CaptionScan::Begin(clip.container);
+    ASSERT_TRUE(scan);
+    EXPECT_EQ(scan->GetDuration(), 18);
+    ExpectCaptions(*scan, {{6, 1, 7 / 18.f, Bytes{1} + WithLength(kTextRow)},
+                           {14, 708, 15 / 18.f, kCEA708},
+                           {16, 1, 17 / 18.f, Bytes{1} + WithLength(kTextRow)},
+                           {18, 1, 18 / 18.f, Bytes{1} + WithLength(kEmptyPage)}});
+
+    EXPECT_EQ(CaptionScan::Begin(AncClip({others, none}).container), nullptr);
+}
+
+TEST(CaptionPackets, APieceThatIsGoneIsNoEnd) {
+    const AncClip clip({{{kCEA708}}, {{kCEA708}, {kCEA708}}});
+    const auto scan = CaptionScan::Begin(clip.container);
+    ASSERT_TRUE(scan);
+    Bytes buffer(100);
+    host::CaptionPacketRecord record{};
+    record.reader = scan.get();
+    record.buffer = buffer.data();
+    const auto next = [&] {
+        record.size = buffer.size();
+        return ::Zarquin::Zarquin::OnGetNextClosedCaption(record);
+    };
+    EXPECT_EQ(next(), host::kNoError);
+    std::filesystem::rename(clip.folder / "1.mxf", clip.folder / "away");
+    EXPECT_EQ(next(), host::kFailed);
+    std::filesystem::rename(clip.folder / "away", clip.folder / "1.mxf");
+    EXPECT_EQ(next(), host::kNoError);
+    EXPECT_EQ(int64_t{record.position}, 1);
 }
 
 TEST(CaptionPackets, AnOpenClipIsSearchedForCaptions) {

@@ -48,7 +48,7 @@ void ExpectCaptions(const HostedClip& clip, int64_t first) {
 
     host::FrameCache::Instance().PurgeImporter(clip.importerID);
     const HostedPlayer player(clip);
-    for (const int64_t frame : {int64_t{0}, frames - 1}) {
+    for (int64_t frame = 0; frame < frames; ++frame) {
         ASSERT_EQ(player.Start(frame, {16, 16, MakePixelFormatName("@ANC")}), host::kNoError);
         const auto record = player.WaitForPicture(frame);
         ASSERT_TRUE(record);
@@ -314,6 +314,8 @@ TEST_P(Split, PiecesJoinWithoutASeam) {
         if (std::string_view(test.clip).starts_with('d')) options.index = IndexPlace::header;
         options.origin = i > 0 ? test.origin : 0;
         const int64_t stored = options.origin + frames;
+        for (int64_t unit = 0; unit < stored; ++unit)
+            options.anc.push_back(MakeCaption(test.cuts[i] - options.origin + unit));
         WriteOP1a(
             folder / ("AA00010" + std::to_string(i + 1) + ".MXF"), footage.Cut(test.cuts[i] - options.origin, stored),
             {CountSamples(samples - GetFirstSample(options.origin, test.rate), GetFirstSample(stored, test.rate))},
@@ -330,6 +332,7 @@ TEST_P(Split, PiecesJoinWithoutASeam) {
     footage.ExpectPictures(clip, first);
     EXPECT_EQ(clip.information->audioDuration, samples - GetFirstSample(test.leading, test.rate));
     ExpectCountedSamples(clip, GetFirstSample(test.leading, test.rate));
+    ExpectCaptions(clip, first);
 }
 INSTANTIATE_TEST_SUITE_P(ClipShapes, Split, testing::ValuesIn(kSplitCases), kNameOfCase);
 

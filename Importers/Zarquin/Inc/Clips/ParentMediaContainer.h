@@ -38,6 +38,8 @@ public:
 
     /// Edit units of one segment. A clip of one file must have been described.
     int64_t GetLength(const MediaSegment& segment) const;
+    /// Edit units of the clip before a segment, without those at the start that cannot be decoded.
+    int64_t GetFirstEditUnit(const MediaSegment& segment) const;
     /// Files of the first segment.
     int32_t GetFileCount() const;
     void CloseFiles();

@@ -18,7 +18,7 @@ public:
     using ElementEditUnit = MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit;
 
     /** A reader of `track`, which belongs to the essence container with this number in the file. Null when the track
-     *  has no number or rate, or the file cannot be opened. */
+     *  has no number or rate. Throws `IOError` when the file cannot be opened. */
     static std::unique_ptr<ANCPacketReader> Create(std::shared_ptr<MediaFileDescriptor> file,
                                                    uint32_t essenceContainerIndex,
                                                    const MSDK::Pro::Metadata::Structural::Track* track);

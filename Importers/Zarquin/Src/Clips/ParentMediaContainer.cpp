@@ -101,6 +101,11 @@ int64_t ParentMediaContainer::GetLength(const MediaSegment& segment) const {
     return mSegments.size() == 1 && file ? file->mVideoFormat->mDuration : segment.mDuration;
 }
 
+int64_t ParentMediaContainer::GetFirstEditUnit(const MediaSegment& segment) const {
+    const auto essence = mEssenceDescriptor.Get();
+    return segment.mStart > 0 && essence ? segment.mStart - essence->mLeadingFrames : segment.mStart;
+}
+
 int32_t ParentMediaContainer::GetFileCount() const { return mSegments.empty() ? 0 : mSegments.front()->GetFileCount(); }
 
 void ParentMediaContainer::CloseFiles() {

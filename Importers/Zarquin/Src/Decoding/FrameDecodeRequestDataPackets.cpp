@@ -1,4 +1,5 @@
-#include "Clips/MediaSegment.h"
+#include "Clips/ParentMediaContainer.h"
+#include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
 #include "Decoding/FrameDecodeRequest.h"
 #include "FileModel/MediaFileDescriptor.h"
@@ -19,7 +20,9 @@ int FrameDecodeRequest::SerializeANCPacket(int64_t frame) {
     if (!mPacketReader) return host::kOperationFailed;
 
     std::unique_ptr<MSDK::Pro::KLV::Packet> packet;
-    mPacketReader->ReadPacket(packet, frame - segment->mStart);
+    const auto clip = mDecoderState->GetParentMediaContainer();
+    const uint64_t editUnit = mDecoderState->GetEssenceDescriptor()->ScaleFrameCount(frame);
+    mPacketReader->ReadPacket(packet, editUnit - clip->GetFirstEditUnit(*segment));
     host::DataFrameHeader header{packet ? std::min(packet->length(), kLongestPacket) : 0};
     if (!MakeRawBuffer(sizeof(header) + header.size, 1)) return host::kNoBuffer;
 

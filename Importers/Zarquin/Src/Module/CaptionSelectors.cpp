@@ -1,8 +1,8 @@
 #include "Captions/CaptioningUtils.h"
+#include "Clips/ParentMediaContainer.h"
 #include "FileModel/MediaFileDescriptor.h"
-#include "Module/CaptionPackets.h"
+#include "Module/CaptionScan.h"
 #include "Module/Zarquin.h"
-#include "Readers/AncPacketReader.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/ResultCodes.h"
 #include "zelcore/Trace.h"
@@ -22,8 +22,8 @@ constexpr uint32_t kFormatOP47 = 1;
  *  behind its length and all behind their count. */
 class CaptionWriter {
 public:
-    CaptionWriter(host::CaptionPacketRecord& record, uint64_t capacity, const ANCPacketReader& track, int64_t position)
-        : mRecord(record), mCapacity(capacity), mTrack(track), mPosition(position) {
+    CaptionWriter(host::CaptionPacketRecord& record, uint64_t capacity, const CaptionScan& scan)
+        : mRecord(record), mCapacity(capacity), mScan(scan), mPosition(scan.GetPosition()) {
         mRecord.size = capacity;
     }
 
@@ -37,11 +37,11 @@ private:
     void WriteCEA708(const Bytes& packet);
     /// False when the buffer is too small.
     bool AppendOP47(const Bytes& packet);
-    bool IsLastOfTrack() const { return mPosition + 1 == mTrack.GetDuration(); }
+    bool IsLastOfClip() const { return mPosition + 1 == mScan.GetDuration(); }
 
     host::CaptionPacketRecord& mRecord;
     const uint64_t mCapacity;
-    const ANCPacketReader& mTrack;
+    const CaptionScan& mScan;
     const int64_t mPosition;
     uint8_t mWritten = 0; ///< OP-47 packets
     bool mHasOP47 = false;
@@ -73,11 +73,11 @@ std::optional<int32_t> CaptionWriter::Write(const std::vector<ANCPacket>& packet
 
 void CaptionWriter::Describe(uint32_t format) {
     mRecord.format = format;
-    mRecord.rateDen = mTrack.GetEditRate().denominator();
-    mRecord.rateNum = mTrack.GetEditRate().numerator();
+    mRecord.rateDen = mScan.GetEditRate().denominator();
+    mRecord.rateNum = mScan.GetEditRate().numerator();
     mRecord.position = mPosition;
-    if (mTrack.GetDuration() != 0)
-        mRecord.fraction = static_cast<float>(mPosition + 1) / static_cast<float>(mTrack.GetDuration());
+    if (mScan.GetDuration() != 0)
+        mRecord.fraction = static_cast<float>(mPosition + 1) / static_cast<float>(mScan.GetDuration());
 }
 
 void CaptionWriter::WriteCEA708(const Bytes& packet) {
@@ -94,8 +94,8 @@ bool CaptionWriter::AppendOP47(const Bytes& packet) {
         Describe(kFormatOP47);
     }
     const bool isEmptyPage = IsEmptyPage(packet);
-    // A length has one byte. Of the empty pages only the one that ends the track matters.
-    if (packet.size() > UINT8_MAX || (isEmptyPage && !IsLastOfTrack())) return true;
+    // A length has one byte. Of the empty pages only the one that ends the clip matters.
+    if (packet.size() > UINT8_MAX || (isEmptyPage && !IsLastOfClip())) return true;
 
     const uint64_t start = std::max<uint64_t>(mRecord.size, 1);
     if (start + 1 + packet.size() > mCapacity) return false;
@@ -110,18 +110,17 @@ bool CaptionWriter::AppendOP47(const Bytes& packet) {
 } // namespace
 
 int32_t Zarquin::OnInitiateAsyncClosedCaptionScan(host::CaptionScanRecord& record) {
+    const auto clip = GetPlaybackState().mContainer;
     const auto file = GetFirstVideoFile();
     if (!file || file->IsGrowing()) return host::kNoMoreCaptions;
     try {
-        auto reader =
-            ANCPacketReader::Find(file, [&](ANCPacketReader& found) { return ScanForCaptions(found, *file); });
-        if (!reader) return host::kNoMoreCaptions;
-        reader->Reset();
+        auto scan = CaptionScan::Begin(clip);
+        if (!scan) return host::kNoMoreCaptions;
         const auto format = file->mVideoFormat.Get();
         record.frameRateNum = format->mFrameRateNum;
         record.frameRateDen = format->mFrameRateDen;
-        record.duration = format->mDuration;
-        record.reader = reader.release(); // the host's, until it closes the scan
+        record.duration = clip->mSegments.size() > 1 ? GetClipDurationInFrames(*clip) : format->mDuration;
+        record.reader = scan.release(); // the host's, until it closes the scan
         return host::kNoError;
     } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
         ZEL_TRACE(
@@ -132,28 +131,25 @@ int32_t Zarquin::OnInitiateAsyncClosedCaptionScan(host::CaptionScanRecord& recor
 }
 
 int32_t Zarquin::OnGetNextClosedCaption(host::CaptionPacketRecord& record) {
-    auto* const reader = static_cast<ANCPacketReader*>(record.reader);
-    if (!reader) return host::kFailed;
+    auto* const scan = static_cast<CaptionScan*>(record.reader);
+    if (!scan) return host::kFailed;
     const uint64_t capacity = record.size;
     try {
-        ANCPacketReader::ElementEditUnit editUnit;
         std::vector<ANCPacket> packets;
-        while (reader->ReadNextPacket(editUnit, -1)) {
-            auto& value = editUnit.packet->value();
-            ParseANCPackets(MSDK::Pro::DataIO::readBytes(value, value.totalLength()), packets);
-            CaptionWriter writer(record, capacity, *reader, static_cast<int64_t>(editUnit.editUnitFromStart));
-            if (const auto result = writer.Write(packets)) return *result;
+        for (;;) {
+            if (const int32_t result = scan->ReadNext(packets); result != host::kNoError) return result;
+            if (const auto result = CaptionWriter(record, capacity, *scan).Write(packets)) return *result;
         }
     } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
         ZEL_TRACE("Zarquin.Captioning", 5,
                   "Zarquin caught the following exception during OnGetNextClosedCaption(): " << exception.what());
+        return host::kNoMoreCaptions;
     }
-    return host::kNoMoreCaptions;
 }
 
 int32_t Zarquin::OnCloseClosedCaptionScan(host::CaptionScanRecord& record) {
     if (!record.reader) return host::kFailed;
-    delete static_cast<ANCPacketReader*>(record.reader);
+    delete static_cast<CaptionScan*>(record.reader);
     record.reader = nullptr;
     return host::kNoError;
 }

@@ -45,7 +45,7 @@ bool ANCPacketReader::Initialize(const MediaFileDescriptor& file, uint32_t essen
     const int64_t count = countsPictures && mDuration > 0 ? mDuration : -1;
     // The element reader keeps what it needs of it.
     MediaFileDescriptor ownFile(file.mFilePath, file.mStartPosition);
-    if (!ownFile.OpenFile(true)) return false;
+    if (!ownFile.OpenFile(true)) throw MSDK::Pro::Exceptions::IOError(u"cannot be opened");
     if (file.IsGrowing()) ownFile.BeginGrowingFileMonitoring();
     if (const auto storage = ownFile.GetContentStorageReader(essenceContainerIndex))
         mElementReader = storage->elementReader(GetTrackName(*timeline), static_cast<int64_t>(mOrigin), count,

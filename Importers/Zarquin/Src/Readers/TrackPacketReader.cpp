@@ -7,7 +7,8 @@
 namespace Zarquin {
 
 void TrackPacketReader::BeginAtOrigin(const Structural::Track& track, const MediaFileDescriptor& file) {
-    mOrigin = GetOrigin(track) + file.mVideoFormat->mLeadingFrames;
+    const bool isFirstPiece = file.mStartPosition == 0;
+    mOrigin = GetOrigin(track) + (isFirstPiece ? file.mVideoFormat->mLeadingFrames : 0);
 }
 
 std::unique_ptr<MSDK::Pro::KLV::Packet>& TrackPacketReader::ReadPacket(std::unique_ptr<MSDK::Pro::KLV::Packet>& packet,
