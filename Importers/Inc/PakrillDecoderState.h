@@ -17,7 +17,6 @@ namespace Pakrill {
 struct DecoderStateParameters {
     VmPixelFormat mOutputPixelFormat = kInvalidPixelFormat; ///< when a decode names none
     uint32_t mWidth = 0, mHeight = 0;                       ///< of the compressed frame
-    uint32_t mOutputAttributes = 0; ///< of pictures in the stream's own format; 0: those that its name has
     uint32_t mPixelAspectNum = 0, mPixelAspectDen = 0;
     CodecType mCodec = 0x3F3F3F3F; ///< "????" when nothing decodes it
     int32_t mCompressionID = 0;    ///< DNx only

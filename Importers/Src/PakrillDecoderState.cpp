@@ -4,6 +4,7 @@
 #include "HostFrames.h"
 #include "Pakrill/CodecParams.h"
 #include "Pakrill/DNx.h"
+#include "Pakrill/PictureWriter.h"
 #include "PakrillDecoderPool.h"
 #include "Plexon/VideoFrames.h"
 #include "Quorbit/Quorbit.h"
@@ -62,12 +63,17 @@ bool IsMadeByDecompressor(VmPixelFormat format) {
     return QB::IsGPUAccelerationAvailable() && std::ranges::find(kGPUFormats, format) != std::end(kGPUFormats);
 }
 
+/// Codes stay what they are in the stream, so the picture tells their meaning, whatever the name of its format says.
+zelmediatypes::PixelFormat GetPictureFormat(const FrameToDecode& frame, const DecoderStateParameters& stream) {
+    const auto format = QB::SDKToBEPixelFormat(frame.mPixelFormat);
+    const bool becomesRec709 = stream.mHDRConversion != HDRConversion::none && !frame.mKeepHDR;
+    const auto codes = ReadColorRules(stream.mProperties).mCodeAttributes;
+    return codes && !becomesRec709 ? zelmediatypes::WithCodeAttributes(format, *codes) : format;
+}
+
 host::QPixReference MakePicture(const FrameToDecode& frame, const DecoderStateParameters& stream) {
-    zelmediatypes::PixelFormat format = QB::SDKToBEPixelFormat(frame.mPixelFormat);
-    if (frame.mPixelFormat == stream.mOutputPixelFormat && stream.mOutputAttributes != 0)
-        format = uint64_t{stream.mOutputAttributes} << 32 | frame.mPixelFormat;
     PX::VideoFrameRef picture;
-    PX::CreateVideoFrame(picture, format, frame.mSize.width, frame.mSize.height,
+    PX::CreateVideoFrame(picture, GetPictureFormat(frame, stream), frame.mSize.width, frame.mSize.height,
                          {stream.mPixelAspectNum, stream.mPixelAspectDen},
                          QB::VmSDKColorSpaceIDtoZELColorSpace(frame.mColorSpace));
     return host::QPixReference(PX::NewQPixFromVideoFrame(picture));

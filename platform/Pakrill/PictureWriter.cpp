@@ -46,7 +46,7 @@ AVPixelFormat FindDecodedFormat(AVPixelFormat format) {
     return hasAlpha ? AV_PIX_FMT_YUVA444P : AV_PIX_FMT_YUV444P;
 }
 
-ColorModel FindColorModel(const AVFrame& frame) {
+ColorModel FindColorModel(const AVFrame& frame, const ColorRules& rules) {
     switch (frame.colorspace) {
     case AVCOL_SPC_BT709:
         return ColorModel::YCbCr709;
@@ -57,12 +57,17 @@ ColorModel FindColorModel(const AVFrame& frame) {
     case AVCOL_SPC_BT2020_CL:
         return ColorModel::YCbCr2020;
     default:
-        return frame.height <= kLargestRec601Height ? ColorModel::YCbCr601 : ColorModel::YCbCr709;
+        break;
     }
+    const uint32_t attributes =
+        rules.mCodeAttributes.value_or(frame.height <= kLargestRec601Height ? uint32_t{kRec601} : 0);
+    if (attributes & kRec2020) return ColorModel::YCbCr2020;
+    return attributes & kRec601 ? ColorModel::YCbCr601 : ColorModel::YCbCr709;
 }
 
 bool IsVideoRange(const AVFrame& frame, const ColorRules& rules) {
     if (rules.mDecodeToFullRange) return false;
+    if (frame.color_range == AVCOL_RANGE_UNSPECIFIED) return rules.mCodeAttributes.value_or(kVideoRange) & kVideoRange;
     return frame.color_range != AVCOL_RANGE_JPEG || rules.mInterpretAsLegalRange;
 }
 
@@ -76,7 +81,7 @@ SV::ChannelFormat DescribeSource(const AVFrame& picture, const AVFrame& original
     if (HasFlag(format, AV_PIX_FMT_FLAG_RGB)) return DescribeChannels(decoded);
 
     const bool staysCode = target.model != ColorModel::RGB && target.sampleType != SV::kFloatSample;
-    decoded.model = target.model != ColorModel::RGB ? target.model : FindColorModel(original);
+    decoded.model = target.model != ColorModel::RGB ? target.model : FindColorModel(original, rules);
     decoded.videoRange = staysCode ? (targetAttributes & kVideoRange) != 0 : IsVideoRange(original, rules);
     decoded.hasHalfWidthChroma = format.log2_chroma_w == 1;
     if (HasHalfHeightChroma(format)) {
@@ -104,6 +109,8 @@ ColorRules ReadColorRules(const zelcore::proplist::PropList& properties) {
     ColorRules rules;
     properties.GetValue("DecoderParameter_DecodeToFullRange", rules.mDecodeToFullRange);
     properties.GetValue("DecodeParameter_InterpretClipAsLegalRange", rules.mInterpretAsLegalRange);
+    if (int32_t attributes = 0; properties.GetValue("DecoderParameter_CodeAttributes", attributes))
+        rules.mCodeAttributes = static_cast<uint32_t>(attributes);
     return rules;
 }
 

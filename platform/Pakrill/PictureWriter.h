@@ -5,14 +5,18 @@
 #include "zelcore/PropList.h"
 
 #include <cstdint>
+#include <optional>
 
 namespace Pakrill {
 
 /** What the codes of a Y'CbCr picture mean when it becomes R'G'B' or floats: the stream's own range flag counts unless
- *  one of these is set. Codes that stay Y'CbCr codes never change but in depth. */
+ *  one of the first two is set. Codes that stay Y'CbCr codes never change but in depth. */
 struct ColorRules {
     bool mDecodeToFullRange = false;
     bool mInterpretAsLegalRange = false;
+    /// Range and matrix, as attributes of a pixel format, of a stream that does not tell them. None: video range, and
+    /// the height tells the matrix.
+    std::optional<uint32_t> mCodeAttributes{};
 };
 
 /// From the decoder settings of a stream.

@@ -19,6 +19,8 @@ public:
     /// The header names a colour matrix.
     bool HasColorInfo() const { return mMatrix != 0 && mMatrix != kUnspecifiedMatrix; }
     bool IsRec601() const { return mMatrix == kRec601Matrix; }
+    /// By its code in ITU-T H.273.
+    uint32_t GetMatrix() const { return mMatrix; }
 
 private:
     static constexpr int32_t kNoInterlaceMode = 255;

@@ -102,6 +102,13 @@ uint32_t LookupPropertiesForName(uint32_t name) {
     return dv ? GetProperties(*dv) : 0;
 }
 
+PixelFormat WithCodeAttributes(PixelFormat format, uint32_t attributes) {
+    const auto own = static_cast<uint32_t>(format >> 32);
+    if (!(own & kPicture) || !(own & kYCbCr)) return format;
+    const uint32_t changed = kRec601 | kRec2020 | (own & kFloat ? 0 : kVideoRange);
+    return uint64_t{(own & ~changed) | (attributes & changed)} << 32 | static_cast<uint32_t>(format);
+}
+
 bool FixedSizedFormatDimensions(PixelFormat format, int32_t& width, int32_t& height) {
     const DVFormat* dv = FindDVFormat(static_cast<uint32_t>(format));
     if (!dv) return false;

@@ -66,6 +66,10 @@ enum Planes : uint32_t { kOnePlane = 0, kThreePlanes = 9, kTwoPlanes = 13 };
 /** The attribute word of a name, 0 when the name is unknown or means no picture and no DV frame. */
 uint32_t LookupPropertiesForName(uint32_t name);
 
+/** The format with another range and matrix for its codes: `kVideoRange`, `kRec601` and `kRec2020` as in `attributes`.
+ *  Floats have no range, and formats that are no Y'CbCr pictures stay as they are. */
+PixelFormat WithCodeAttributes(PixelFormat format, uint32_t attributes);
+
 /** Writes the size of a format that exists in one size only (DV) and answers true; else changes nothing. */
 bool FixedSizedFormatDimensions(PixelFormat format, int32_t& width, int32_t& height);
 

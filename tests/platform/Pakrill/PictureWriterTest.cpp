@@ -95,6 +95,8 @@ TEST(PictureWriter, ColoursFollowMatrixAndRange) {
         {"full range", AVCOL_SPC_BT709, kFull, {}, 64, {54, 99, 255}},
         {"full range in name only", AVCOL_SPC_BT709, kFull, {false, true}, 64, {63, 102, 240}},
         {"full range by request", AVCOL_SPC_BT709, kVideo, {true, false}, 64, {54, 99, 255}},
+        {"described", AVCOL_SPC_UNSPECIFIED, AVCOL_RANGE_UNSPECIFIED, {false, false, 0}, 64, {54, 99, 255}},
+        {"described otherwise", AVCOL_SPC_BT2020_NCL, kVideo, {false, false, 0}, 64, {74, 97, 240}},
     };
     for (const Case& c : kCases) {
         const auto frame = MakeFrame(AV_PIX_FMT_YUV420P, 16, c.height);

@@ -113,19 +113,38 @@ TEST_F(Zelhost, WritesPicturesAndSoundThatOthersRead) {
     }
 }
 
-/// Key frames come in the format asked for, the others in the clip's own: all must have the colours that ffmpeg shows.
-TEST_F(Zelhost, PlaysStandardDefinitionInItsColors) {
-    const std::string clip = test_support::Clip("ntsc-non-drop.mxf");
-    const std::string played = RunShell(test_support::BuildFolder() + "/zelhost play --raw - " + clip).output;
-    const std::string expected = RunShell("ffmpeg -v error -i " + clip + " -f rawvideo -pix_fmt bgra -").output;
-    ASSERT_EQ(played.size(), expected.size());
-    constexpr size_t kFrameSize = 320 * 240 * 4;
-    constexpr double kOtherInterpolation = 3; // of chroma; the matrix of high definition differs by 7
-    for (size_t start = 0; start < played.size(); start += kFrameSize) {
-        double difference = 0;
-        for (size_t i = start; i < start + kFrameSize; ++i)
-            difference += std::abs(uint8_t(played[i]) - uint8_t(expected[i]));
-        EXPECT_LT(difference / kFrameSize, kOtherInterpolation) << "frame " << start / kFrameSize;
+TEST_F(Zelhost, PlaysClipsInTheirColors) {
+    struct Case {
+        const char* clip;
+        size_t frameSize;
+        std::vector<const char*> formats; ///< besides none
+    };
+    const Case cases[] = {
+        // Key frames come in the format asked for, the others in the clip's own.
+        {"ntsc-non-drop.mxf", 320 * 240 * 4, {"v211"}},
+        // Neither stream tells its range, and one not its matrix.
+        {"jpeg2000-full-range.mxf", 320 * 180 * 4, {"uyvy", "uyv7", "UYvy"}},
+        {"dnxhr-full-range.mxf", 320 * 180 * 4, {"v210", "v21f", "vuya", "BGra"}},
+        {"dnxhr-narrow.mxf", 300 * 180 * 4, {"v210", "v21f", "uyvy", "nv12"}},
+    };
+    constexpr double kOtherInterpolation = 3; // of chroma; another matrix or range differs by 7
+    for (const Case& test : cases) {
+        const std::string clip = test_support::Clip(test.clip);
+        const std::string expected = RunShell("ffmpeg -v error -i " + clip + " -f rawvideo -pix_fmt bgra -").output;
+        std::vector<std::string> options{""};
+        for (const char* format : test.formats) options.push_back(std::string(" --format ") + format);
+        for (const std::string& option : options) {
+            SCOPED_TRACE(test.clip + option);
+            const std::string played =
+                RunShell(test_support::BuildFolder() + "/zelhost play --raw - " + clip + option).output;
+            ASSERT_EQ(played.size(), expected.size());
+            for (size_t start = 0; start < played.size(); start += test.frameSize) {
+                double difference = 0;
+                for (size_t i = start; i < start + test.frameSize; ++i)
+                    difference += std::abs(uint8_t(played[i]) - uint8_t(expected[i]));
+                EXPECT_LT(difference / test.frameSize, kOtherInterpolation) << "frame " << start / test.frameSize;
+            }
+        }
     }
 }
 

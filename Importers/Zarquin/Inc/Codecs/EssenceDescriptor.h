@@ -83,9 +83,12 @@ public:
     bool HasIndexedGroups() const {
         return (mCodec == "avc "_codec || mCodec == "hevc"_codec) && !(mStreamFlags & kProxy);
     }
+    /// DNx and JPEG 2000, whose streams do not tell whether their codes use the full range.
+    bool IsRangeInMetadata() const { return mCodec == "dnhd"_codec || mCodec == "kaka"_codec; }
     bool IsLongGop() const { return mStreamFlags & kLongGop; }
-    /** `mPixelFormat` with its attributes. For groups of pictures, which come in no other format, these name the matrix
-     *  of the clip: few formats tell it by their name. */
+    /// What the clip's Y'CbCr codes mean, as attributes of a pixel format: `kVideoRange`, `kRec601`, `kRec2020`.
+    uint32_t GetCodeAttributes() const;
+    /// `mPixelFormat` with its attributes, among them these: few formats tell the matrix by their name.
     zelmediatypes::PixelFormat GetPictureFormat() const;
     bool IsColorManaged() const { return mIsColorManaged; }
     bool IsInterlaced() const { return mIsInterlaced; }

@@ -67,7 +67,11 @@ bool EssenceDescriptor::IsMetadataFullRange() const {
     const auto* cdci = GetPictureDescriptorAs<Structural::CDCIEssenceDescriptor>();
     const uint64_t colorRange = cdci ? ValueOr(cdci->colorRange(), uint32_t{0}) : 0;
     const auto* rgba = GetPictureDescriptorAs<Structural::RGBAEssenceDescriptor>();
-    if (!rgba) return colorRange != 0 && std::has_single_bit(colorRange + 1);
+    // Some writers count the codes, others name the last one. Only where the stream has no range of its own can the
+    // first be trusted.
+    if (!rgba)
+        return colorRange != 0 &&
+               (std::has_single_bit(colorRange + 1) || (IsRangeInMetadata() && std::has_single_bit(colorRange)));
 
     if (!QB::ColorSpaceUtils::IsDNxColorManaged()) return true;
     if (ValueOr(rgba->componentMinRef(), uint32_t{0}) != 0) return false;
@@ -81,20 +85,26 @@ bool EssenceDescriptor::IsFullRange(bool force) const {
     return isAvc ? full && mBitstreamFullRange : full;
 }
 
-zelmediatypes::PixelFormat EssenceDescriptor::GetPictureFormat() const {
+uint32_t EssenceDescriptor::GetCodeAttributes() const {
     using namespace zelmediatypes::PixelAttribute;
     static constexpr std::pair<uint32_t, uint32_t> kMatrices[] = {
         {1, 0}, {5, kRec601}, {6, kRec601}, {9, kRec2020}, {10, kRec2020}};
     constexpr int32_t kTallestStandardDefinition = 576;
-    const zelmediatypes::PixelFormat format = QB::SDKToBEPixelFormat(mPixelFormat);
-    if (!IsLongGop()) return format;
+    const auto own = static_cast<uint32_t>(QB::SDKToBEPixelFormat(mPixelFormat) >> 32);
+    const bool isNamed = own & kYCbCr && !(own & kFloat) && !IsRangeInMetadata();
+    const bool isFull = isNamed ? !(own & kVideoRange)
+                                : GetPictureDescriptorAs<Structural::CDCIEssenceDescriptor>() && IsFullRange(false);
 
     // The stream knows best, then the metadata, and last the height tells.
-    uint64_t matrix = mVideoInfo.height <= kTallestStandardDefinition ? kRec601 : 0;
+    uint32_t matrix = mVideoInfo.height <= kTallestStandardDefinition ? kRec601 : 0;
     for (const uint32_t code : {mColorCodes.value_or(ColorCodes()).matrix, mBitstreamMatrix})
         for (const auto& [known, attribute] : kMatrices)
             if (code == known) matrix = attribute;
-    return (format & ~(uint64_t{kRec601} << 32)) | matrix << 32;
+    return matrix | (isFull ? 0 : kVideoRange);
+}
+
+zelmediatypes::PixelFormat EssenceDescriptor::GetPictureFormat() const {
+    return zelmediatypes::WithCodeAttributes(QB::SDKToBEPixelFormat(mPixelFormat), GetCodeAttributes());
 }
 
 bool EssenceDescriptor::IsHLG() const { return mSupport && mSupport->IsHLG(); }

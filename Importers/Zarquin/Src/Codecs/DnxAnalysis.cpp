@@ -23,6 +23,7 @@ struct DNxEssenceDescriptor::FrameHeader {
     bool hasAlpha;
     uint8_t fieldByte;
     bool isInterlaced;
+    uint32_t matrix;
 };
 
 namespace {
@@ -122,6 +123,8 @@ bool DNxEssenceDescriptor::ReadFrameHeader(FrameHeader& header) {
     header.hasAlpha = bytes[7] & 1;
     header.fieldByte = bytes[5];
     header.isInterlaced = bytes[0x22] & 4;
+    constexpr uint32_t kMatrices[] = {1, 9, 10, kColorUnspecified}; // BT.709, both of BT.2020
+    header.matrix = kMatrices[bytes[0x2C] >> 1 & 3];
     return Pakrill::GetIsValidCompressionID(header.compressionID);
 }
 
@@ -129,6 +132,7 @@ void DNxEssenceDescriptor::TakeFrameHeader(const FrameHeader& header) {
     const int32_t id = header.compressionID;
     if (header.depth > 8) mVideoInfo.bitsPerComponent = header.depth;
     if (Pakrill::IsDNxHR_444(id) && header.hasAlpha) mVideoInfo.alpha = 1;
+    mBitstreamMatrix = header.matrix;
 
     char fieldType = static_cast<char>(mVideoInfo.fieldType);
     bool isInconsistent = false, isProgressive = !header.isInterlaced;

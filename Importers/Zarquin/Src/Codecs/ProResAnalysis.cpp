@@ -179,6 +179,7 @@ bool ProResEssenceDescriptor::SettleMatrix(const ProResHeaderInfo& header, bool&
     ReadColorDescription();
     uint32_t primaries, transfer, matrix;
     GetColorDescription(primaries, transfer, matrix);
+    mBitstreamMatrix = header.GetMatrix();
     bool isRec601 = header.IsRec601();
     if (primaries != kColorUnspecified) {
         isRec601 = primaries == kRec601Pal || primaries == kRec601Ntsc;

@@ -68,7 +68,6 @@ bool Zarquin::EnsureDecoderState() {
     const auto format = file->mVideoFormat.Get();
     Pakrill::DecoderStateParameters parameters;
     parameters.mOutputPixelFormat = essence->mPixelFormat;
-    parameters.mOutputAttributes = static_cast<uint32_t>(essence->GetPictureFormat() >> 32);
     parameters.mWidth = format->mWidth;
     parameters.mHeight = format->mHeight;
     parameters.mPixelAspectNum = format->mPixelAspectNum;
@@ -76,6 +75,8 @@ bool Zarquin::EnsureDecoderState() {
     parameters.mCodec = format->mCodec;
     parameters.mCompressionID = static_cast<int32_t>(format->mDNxCompressionID);
     parameters.mProperties = essence->mDecoderParameters;
+    parameters.mProperties.SetValue("DecoderParameter_CodeAttributes",
+                                    static_cast<int32_t>(essence->GetCodeAttributes()));
     parameters.mCodecPrivateData = essence->mDecoderSetupData.Get();
     parameters.mTicksPerFrame = mTicksPerFrame;
     parameters.mHardwareVendor = essence->mHardwareVendor;
