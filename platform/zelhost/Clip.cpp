@@ -39,6 +39,14 @@ constexpr ResultText kResultTexts[] = {
     {host::kNothingDescribed, "holds neither pictures nor sound"},
 };
 
+/// Without "." and "..": the importer finds the other files of a clip by the names of the folders above.
+std::filesystem::path GetPlainPath(const std::string& path) {
+    const auto absolute = std::filesystem::absolute(path), plain = absolute.lexically_normal();
+    std::error_code ignored;
+    // Behind a link to a folder ".." leads elsewhere.
+    return std::filesystem::equivalent(absolute, plain, ignored) ? plain : std::filesystem::canonical(absolute);
+}
+
 } // namespace
 
 void Check(int32_t result, int32_t selector, const std::string& subject) {
@@ -60,13 +68,11 @@ Importer::Importer() : mApplication(GetPluginPath()) {
 Importer::~Importer() { Call(1); }
 
 Clip::Clip(const Importer& importer, const std::string& path)
-    : mImporter(importer),
-      mPath(path),
-      mHostPath(HSX::FromSystemPath(std::filesystem::absolute(path).string())),
-      mInformation(std::make_unique<host::FileInformationRecord>()) {
+    : mImporter(importer), mPath(path), mInformation(std::make_unique<host::FileInformationRecord>()) {
     // The importer has one answer for a file that it cannot get at and for one that it cannot make sense of.
     if (::access(path.c_str(), R_OK) != 0)
         throw std::runtime_error(path + ": cannot be opened: " + std::strerror(errno));
+    mHostPath = HSX::FromSystemPath(GetPlainPath(path).string());
     static std::atomic<uint32_t> clipCount{0};
     mImporterId = ++clipCount;
 

@@ -178,7 +178,11 @@ TEST_F(Zelhost, ShowsTheLastGoodPictureForADamagedOneAndSaysSo) {
 }
 
 TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
-    EXPECT_EQ(Run("files {}/clip").output, (mFolder / "clip") + "\n" + (mFolder / "clip.xmp") + "\n");
+    std::filesystem::create_directories(mFolder / "card/folder");
+    std::filesystem::copy(mFolder / "clip", mFolder / "card/clip");
+    std::filesystem::create_symlink("card/folder", mFolder / "link");
+    for (const auto& [path, plain] : {std::pair("{}/./clip", "clip"), {"{}/link/../clip", "card/clip"}})
+        EXPECT_EQ(Run(std::string("files ") + path).output, (mFolder / plain) + "\n" + (mFolder / plain) + ".xmp\n");
     EXPECT_EQ(Run("captions {}/clip").output, "10  708  96 69\n20  708  96 69\n");
 
     std::filesystem::create_directory(mFolder / "target");
