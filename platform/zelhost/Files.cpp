@@ -6,7 +6,11 @@
 #include "zelcore/FileUtils.h"
 #include "zelcore/ResultCodes.h"
 
+#include <fcntl.h>
+
+#include <algorithm>
 #include <cstdio>
+#include <filesystem>
 #include <iostream>
 #include <stdexcept>
 
@@ -52,9 +56,8 @@ std::u16string GetDestination(const Clip& clip, const std::u16string& wanted) {
     return destination;
 }
 
-} // namespace
-
-void PrintFiles(const Clip& clip) {
+/// Selector 59.
+std::vector<std::string> ListFiles(const Clip& clip) {
     HostStrings path(1);
     GetStringSuite().FromUTF16(clip.GetHostPath().c_str(), path.Get());
     host::InputFileListRecord record{};
@@ -65,7 +68,34 @@ void PrintFiles(const Clip& clip) {
     HostStrings files(record.count);
     record.paths = files.Get();
     if (record.count > 0) Check(clip.GetImporter().Call(59, &record), 59, clip.GetPath());
-    for (const host::HostString& file : files.All()) std::cout << HSX::ToSystemPath({file.text, file.length}) << "\n";
+    std::vector<std::string> paths;
+    for (const host::HostString& file : files.All()) paths.push_back(HSX::ToSystemPath({file.text, file.length}));
+    return paths;
+}
+
+/// The importer's list leaves out the sound files of some clips, but it keeps them open.
+std::vector<std::string> ListOpenFiles() {
+    std::vector<std::string> paths;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        const int mode = fcntl(std::stoi(entry.path().filename()), F_GETFL);
+        if (mode >= 0 && (mode & O_ACCMODE) == O_RDONLY) paths.push_back(entry.path());
+    }
+    return paths;
+}
+
+} // namespace
+
+void PrintFiles(const Clip& clip) {
+    for (const std::string& path : ListFiles(clip)) std::cout << path << "\n";
+}
+
+void CheckOutput(const Clip& clip, const std::string& path) {
+    const auto isSameFile = [&](const std::string& other) {
+        std::error_code ignored;
+        return std::filesystem::equivalent(path, other, ignored);
+    };
+    if (std::ranges::any_of(ListFiles(clip), isSameFile) || std::ranges::any_of(ListOpenFiles(), isSameFile))
+        throw std::runtime_error(path + ": belongs to the clip and cannot be written");
 }
 
 void CopyClip(const Clip& clip, const std::string& folder) {

@@ -58,6 +58,7 @@ host::FrameFormat ChooseFormat(const Clip& clip, const Arguments& arguments, uin
 }
 
 void Frame(const Clip& clip, const Arguments& arguments) {
+    CheckOutput(clip, arguments.plain[2]);
     const host::QPixReference frame =
         clip.GetFrame(ParseNumber(arguments.plain[1]), ChooseFormat(clip, arguments, kWrittenFormat));
     WritePNG(ToPlainPicture(frame.get()), arguments.plain[2]);
@@ -106,18 +107,21 @@ void Play(const Clip& clip, const Arguments& arguments) {
     if (arguments.Has("--format")) pixelFormat = ParsePixelFormat(arguments.options.at("--format"));
     const host::FrameFormat format = ChooseFormat(clip, arguments, pixelFormat);
     const std::vector<int64_t> frames = ListFrames(clip, arguments);
+    const bool isWritten = arguments.Has("--raw");
+    if (isWritten) CheckOutput(clip, arguments.options.at("--raw"));
     std::optional<OutputFile> raw;
-    if (arguments.Has("--raw")) raw.emplace(arguments.options.at("--raw"));
 
     const auto start = std::chrono::steady_clock::now();
     const bool isWatched = isatty(STDERR_FILENO);
     size_t shown = 0;
     std::set<int64_t> lost;
     // Stays for frames that cannot be had, so that those behind them keep their places.
-    PlainPicture latest = raw ? MakeBlackPicture(format.width, format.height) : PlainPicture();
+    PlainPicture latest = isWritten ? MakeBlackPicture(format.width, format.height) : PlainPicture();
     const auto show = [&](int64_t frame, const host::QPixReference& picture) {
         if (!picture) lost.insert(frame);
-        if (raw && picture) latest = ToPlainPicture(picture.get());
+        if (isWritten && picture) latest = ToPlainPicture(picture.get());
+        // Data are no pictures: an older file stays then.
+        if (isWritten && !raw) raw.emplace(arguments.options.at("--raw"));
         if (raw) raw->Write(latest.bgra.data(), latest.bgra.size());
         ++shown;
         if (isWatched) std::fprintf(stderr, "\r%zu of %zu frames", shown, frames.size());
@@ -132,7 +136,10 @@ void Play(const Clip& clip, const Arguments& arguments) {
                                  ": cannot be decoded, so the picture before stays: " + DescribeFrames(lost));
 }
 
-void Audio(const Clip& clip, const Arguments& arguments) { WriteWAV(clip, arguments.plain[1]); }
+void Audio(const Clip& clip, const Arguments& arguments) {
+    CheckOutput(clip, arguments.plain[1]);
+    WriteWAV(clip, arguments.plain[1]);
+}
 void Captions(const Clip& clip, const Arguments&) { PrintCaptions(clip); }
 void Settings(const Clip& clip, const Arguments&) { PrintSettings(clip); }
 void Files(const Clip& clip, const Arguments&) { PrintFiles(clip); }

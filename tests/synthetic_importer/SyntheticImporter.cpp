@@ -13,7 +13,8 @@
 
 /** An importer whose clips are known without decoding, for tests of the host program.
  *
- *  Every file is a clip of 50 frames, 16 x 8 pixels, 25 a second, with 3 channels of sound; an empty file is none.
+ *  Every file is a clip of 50 frames, 16 x 8 pixels, 25 a second, with 3 channels of sound; an empty file is none. A
+ *  file called as the clip with ".wav" is kept open, and not listed.
  *  Frame n has the colour blue n, green 2n, red 255 - n. Sample n of channel c is c + n / 65536. The asynchronous
  *  entry delivers late and out of order, and frame 13 not at all. */
 namespace {
@@ -40,6 +41,7 @@ public:
 
     uint32_t mImporterId = 0;
     int32_t mCaptionsRead = 0;
+    HSX::File mSound;
 };
 
 using Call = SelectorCall<SyntheticImporter>;
@@ -51,6 +53,7 @@ int32_t Open(const Call& call) {
         if (!zelcore::utility::FileUtils::GetFileSize(record.path, size)) return host::kCannotOpenFile;
         if (size == 0) return host::kNoSegments;
         importer.mImporterId = record.importerId;
+        importer.mSound.Open(record.path + std::u16string(u".wav"), HSX::kFileAccessRead, false);
         return host::kNoError;
     });
 }

@@ -192,6 +192,23 @@ TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
     EXPECT_EQ(copied, "synthetic");
 }
 
+TEST_F(Zelhost, WritesOverNoFileOfTheClip) {
+    std::ofstream(mFolder / "clip.xmp") << "synthetic";
+    std::ofstream(mFolder / "clip.wav") << "synthetic";
+    std::filesystem::create_symlink("clip", mFolder / "link");
+    std::filesystem::create_hard_link(mFolder / "clip.wav", mFolder / "sound");
+    for (const char* arguments : {"audio {}/clip {}/clip", "frame {}/clip 1 {}/link", "play {}/clip --raw {}/./clip",
+                                  "play {}/link --raw {}/clip", "frame {}/clip 1 {}/clip.xmp",
+                                  "audio {}/clip {}/clip.wav", "play {}/clip --raw {}/sound"}) {
+        SCOPED_TRACE(arguments);
+        const Outcome outcome = Run(std::string(arguments) + " 2>&1");
+        EXPECT_EQ(outcome.exitCode, 1);
+        EXPECT_THAT(outcome.output, HasSubstr(": belongs to the clip"));
+        for (const char* name : {"clip", "clip.xmp", "clip.wav"})
+            EXPECT_EQ(std::filesystem::file_size(mFolder / name), 9u) << name;
+    }
+}
+
 TEST_F(Zelhost, ListsItsCallsWhenAsked) {
     const Outcome outcome = Run("--help");
     EXPECT_EQ(outcome.exitCode, 0);
