@@ -99,7 +99,7 @@ host::QPixReference AsyncPlayer::WaitForFrame(int64_t frame) {
 }
 
 bool AsyncPlayer::IsLost(int64_t frame) const {
-    const int64_t ticks = frame * mClip.GetTicksPerFrame();
+    const int64_t ticks = mClip.GetTime(frame);
     return std::ranges::any_of(host::HostReports::Instance().GetFrameErrors(),
                                [&](const host::FrameErrorReport& error) {
                                    return error.importerId == mClip.GetImporterId() && error.ticks == ticks;

@@ -110,6 +110,14 @@ int64_t Clip::GetTicksPerFrame() const {
                                                                           mInformation->frameRateDen);
 }
 
+int64_t Clip::GetTime(int64_t frame) const {
+    int64_t time = 0;
+    if (__builtin_mul_overflow(frame, GetTicksPerFrame(), &time))
+        throw std::runtime_error(mPath + ", frame " + std::to_string(frame) +
+                                 ": lies beyond the end of the host's clock");
+    return time;
+}
+
 std::vector<host::FrameFormat> Clip::GetFormatsOnOffer() const {
     std::vector<host::FrameFormat> formats;
     for (intptr_t index = 0;; ++index) {
@@ -154,7 +162,7 @@ host::FrameFormat Clip::GetFrameFormat(uint32_t pixelFormat) const {
 host::SourceVideoRecord Clip::MakeRequest(int64_t frame, const host::FrameFormat& format, double rate) const {
     host::SourceVideoRecord record{};
     record.instance = mInstance;
-    record.time = frame * GetTicksPerFrame();
+    record.time = GetTime(frame);
     record.formats = &format;
     record.formatCount = 1;
     if (!mInformation->sourceSettingsKey.IsEmpty()) {

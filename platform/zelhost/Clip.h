@@ -44,6 +44,8 @@ public:
 
     int64_t GetFrameCount() const { return mInformation->videoDuration; }
     int64_t GetTicksPerFrame() const;
+    /// When a frame is shown, in ticks.
+    int64_t GetTime(int64_t frame) const;
     /// What the importer delivers without a conversion: the clip's own format first, of each format the largest size
     /// first.
     std::vector<host::FrameFormat> GetFormatsOnOffer() const;

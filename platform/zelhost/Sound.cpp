@@ -38,8 +38,8 @@ void WriteWAV(const Clip& clip, const std::string& path) {
     if (!information.hasAudio) throw std::runtime_error(clip.GetPath() + ": has no sound");
     const uint32_t channels = information.audioChannels;
     const uint64_t frames = std::max<int64_t>(information.audioDuration, 0);
-    const uint64_t bytes = frames * channels * sizeof(float);
-    if (bytes > UINT32_MAX - sizeof(WAVHeader))
+    uint64_t bytes = 0;
+    if (__builtin_mul_overflow(frames, channels * sizeof(float), &bytes) || bytes > UINT32_MAX - sizeof(WAVHeader))
         throw std::runtime_error(clip.GetPath() + ": has more sound than a WAV file can hold");
 
     WAVHeader header;

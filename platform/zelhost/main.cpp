@@ -85,9 +85,14 @@ std::vector<int64_t> ListFrames(const Clip& clip, const Arguments& arguments) {
     return frames;
 }
 
-uint32_t ParsePixelFormat(const std::string& text) {
-    if (text.size() != 4) throw std::runtime_error("\"" + text + "\" is no pixel format of four characters");
-    return MakePixelFormatName({text[0], text[1], text[2], text[3], '\0'});
+/// A format of pictures, or one of data that the clip comes in.
+uint32_t ParsePixelFormat(const Clip& clip, const std::string& text) {
+    if (text.size() == 4) {
+        const uint32_t format = MakePixelFormatName({text[0], text[1], text[2], text[3], '\0'});
+        if (zelmediatypes::LookupPropertiesForName(format) != 0) return format;
+        if (std::ranges::count(clip.GetFormatsOnOffer(), format, &host::FrameFormat::pixelFormat) > 0) return format;
+    }
+    throw std::runtime_error("\"" + text + "\" is no pixel format");
 }
 
 /// Such as "frames 3, 10-19".
@@ -104,7 +109,7 @@ std::string DescribeFrames(const std::set<int64_t>& frames) {
 
 void Play(const Clip& clip, const Arguments& arguments) {
     uint32_t pixelFormat = arguments.Has("--raw") ? kWrittenFormat : 0;
-    if (arguments.Has("--format")) pixelFormat = ParsePixelFormat(arguments.options.at("--format"));
+    if (arguments.Has("--format")) pixelFormat = ParsePixelFormat(clip, arguments.options.at("--format"));
     const host::FrameFormat format = ChooseFormat(clip, arguments, pixelFormat);
     const std::vector<int64_t> frames = ListFrames(clip, arguments);
     const bool isWritten = arguments.Has("--raw");

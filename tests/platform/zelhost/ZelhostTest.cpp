@@ -39,6 +39,7 @@ class Zelhost : public testing::Test {
 protected:
     Zelhost() {
         std::ofstream(mFolder / "clip") << "synthetic";
+        std::ofstream(mFolder / "slow") << "synthetic";
         std::ofstream(mFolder / "empty");
     }
 
@@ -228,10 +229,12 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
         {"frame {}/clip 20", "usage: zelhost frame CLIP N OUT.png"},
         {"frame {}/clip 50 {}/frame.png", "there are 50 frames from 0 on"},
         {"frame {}/clip x {}/frame.png", "\"x\" is no number"},
+        {"frame {}/slow 3 {}/frame.png", "/slow, frame 3: lies beyond the end of the host's clock"},
         {"play {}/clip --frames 40-50", "there are 50 frames from 0 on"},
         {"play {}/clip --raw /dev/full", "/dev/full: cannot be written"},
         {"audio {}/clip {}/missing/sound.wav", "cannot be written"},
         {"copy {}/clip {}/missing", "/missing: is no folder"},
+        {"play {}/clip --format abcd --raw {}/clip.raw", "\"abcd\" is no pixel format"},
     };
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.arguments);
