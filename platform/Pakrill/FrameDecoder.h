@@ -26,6 +26,8 @@ public:
     /// Keeps the decoder that is there when the settings are the same.
     bool Open(const Settings& settings);
     bool IsOpen() const { return mContext != nullptr; }
+    /// Of an open decoder: the matrix that the stream names, from the parameter sets on.
+    AVColorSpace GetMatrix() const { return mContext->colorspace; }
 
     /** The picture, valid until the next call; the caller may change its description. Null when the data are damaged:
      *  a picture with holes is none. */

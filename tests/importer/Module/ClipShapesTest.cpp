@@ -162,7 +162,8 @@ TEST(ClipShapes, KeyFramesLookLikeTheOtherPicturesOfTheirGroup) {
         int hiddenRows = 0;
     } cases[] = {{"h264-full-range.h264", kRec601},           {"h264-rec709.h264", kVideoRange},
                  {"h264-rec601.h264", kVideoRange | kRec601}, {"h264-rec2020.h264", kVideoRange | kRec2020},
-                 {"mpeg2-608.m2v", kVideoRange, 32},          {"mpeg2-512.m2v", kVideoRange | kRec601, 26}};
+                 {"hevc-rec709.hevc", kVideoRange},           {"mpeg2-608.m2v", kVideoRange, 32},
+                 {"mpeg2-512.m2v", kVideoRange | kRec601, 26}};
     const HostedImporter importer;
     for (const auto& test : cases) {
         SCOPED_TRACE(test.clip);

@@ -201,6 +201,8 @@ protected:
     void ParseBitstreamforSPS_PPS_Data(const zelcore::allocator::RecycledMemory* firstFrame, bool avc);
     /// Notes width and matrix that frame 0 of MPEG-2 tells.
     void ReadMpeg2SequenceHeader();
+    /// Notes the matrix that frame 0 of HEVC tells and, for hardware decoders, its parameter sets.
+    void ReadHevcStream();
     /// Notes width, depth, range, matrix and camera family of an H.264 frame.
     void NoteAvcBitstream(const uint8_t* data, uint64_t size);
 

@@ -3,6 +3,7 @@
 #include "Codecs/PictureCodingLabels.h"
 #include "Codecs/SonyAcquisitionMetadata.h"
 #include "Pakrill/HardwareDecode.h"
+#include "Pakrill/StreamMatrix.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Memory.h"
 #include "zelcore/Strings.h"
@@ -45,6 +46,13 @@ std::u16string Describe(const char* text, const EssenceFileContext& context) {
 
 } // namespace
 
+void EssenceDescriptor::ReadHevcStream() {
+    const auto frame = ReadFirstFrame();
+    if (!frame) return;
+    mBitstreamMatrix = Pakrill::ReadHEVCMatrix({frame->GetData(), frame->GetSize()});
+    if (mUseHardwareDecode) ParseBitstreamforSPS_PPS_Data(frame.get(), false);
+}
+
 bool HEVCLongGop_EssenceDescriptor::AnalyzeLongGop(bool is422) {
     if (!AnalyzePictureDescriptor()) return false;
     mUseHardwareDecode = CanDecodeInHardware(*this, kHardwareLongGop);
@@ -70,7 +78,7 @@ bool HEVCLongGop_EssenceDescriptor::AnalyzeLongGop(bool is422) {
         Describe("$$$/Halvorn/Importers/Zarquin/HEVCLongGOP_EssenceDescriptorDesc=HEVC Long-GOP^n@0^n", *mFileContext);
     AddHalfSizeDecodeFormat(mPixelFormat);
     mChromaSubsampling = is422 ? "4:2:2" : "4:2:0";
-    if (mUseHardwareDecode) ParseBitstreamforSPS_PPS_Data(ReadFirstFrame().get(), false);
+    ReadHevcStream();
     return true;
 }
 
@@ -99,7 +107,7 @@ bool HEVCIntra_EssenceDescriptor::Analyze() {
     mAnalysisText += GetGammaDescription(gamma);
     AddHalfSizeDecodeFormat(mPixelFormat);
     mChromaSubsampling = GetChromaSubsamplingText(chroma);
-    if (mUseHardwareDecode) ParseBitstreamforSPS_PPS_Data(ReadFirstFrame().get(), false);
+    ReadHevcStream();
     return true;
 }
 
