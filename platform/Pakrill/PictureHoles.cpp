@@ -92,7 +92,8 @@ std::span<const uint8_t> CutAtLostBytes(std::span<const uint8_t> frame, AVCodecI
 }
 
 bool HasHoles(const AVFrame& picture) {
-    return picture.decode_error_flags != 0 ||
+    // As long as nothing is concealed, the decoder of H.264 reports every picture that has several slices.
+    return (picture.decode_error_flags & ~FF_DECODE_ERROR_DECODE_SLICES) != 0 ||
            FindMark(picture, picture.width, picture.height,
                     [](const uint8_t* place) { return std::memcmp(place, kMark.data(), kMark.size()) == 0; });
 }

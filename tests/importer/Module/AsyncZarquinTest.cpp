@@ -74,6 +74,7 @@ constexpr Case kCases[] = {
     {"AVC", "h264-open.h264"},
     {"AVCWith16BPictures", "h264-16b.h264"},
     {"AVCWithoutOrder", "h264-open.mxf", Order::stored},
+    {"AVCInSlices", "h264-slices.h264"},
     {"HEVC", "hevc.hevc"},
 };
 class EveryPicture : public testing::TestWithParam<Case> {};
