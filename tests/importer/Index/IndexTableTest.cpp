@@ -1,9 +1,11 @@
 #include "Index/IndexTable.h"
 
+#include "Codecs/FourCharacterCodes.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/PartitionScanner.h"
 #include "LongGOP.h"
 #include "mxf/Exceptions.h"
+#include "support/FfmpegPictures.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
@@ -15,6 +17,7 @@
 
 using namespace mxf_testing;
 using Zarquin::IndexTable;
+using Zarquin::operator""_codec;
 
 namespace {
 
@@ -43,6 +46,36 @@ TEST(IndexTable, AgreesWithFfmpeg) {
                 ExpectAgreement(*table, clip, path, std::ssize(clip.stored));
         }
     }
+}
+
+TEST(IndexTable, APictureWithoutHeadersKeepsItsPlaceWhereOnlyPicturesTellTheOrder) {
+    const std::string original = test_support::Clip("h264-cuts.mxf");
+    const auto clip = test_support::DecodeWithFfmpeg(original, 100);
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    // A P picture, two B pictures to one of which the other refers, and the last picture.
+    for (const size_t damaged : {size_t{14}, size_t{15}, size_t{16}, clip.units.size() - 1}) {
+        std::ifstream input(original, std::ios::binary);
+        Bytes file(std::istreambuf_iterator<char>(input), {});
+        std::fill_n(std::ranges::search(file, clip.units[damaged].bytes).begin(), 40, 0);
+        std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+        const auto table = MakeTable(path);
+        table->SetCodec("avc "_codec);
+        for (size_t stored = 0; stored < clip.units.size(); ++stored)
+            EXPECT_EQ(table->GetStoredPosition(clip.shown[stored]), stored) << damaged;
+    }
+}
+
+TEST(IndexTable, KeyFramesNeedNoMarks) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    auto pictures = SplitElementaryStream(test_support::Clip("h264-closed.h264"));
+    for (AccessUnit& picture : std::span(pictures).subspan(1))
+        if (picture.isKey) picture.flags = 0;
+    WriteOP1a(path, pictures);
+    const auto table = MakeTable(path);
+    table->SetCodec("avc "_codec);
+    ExpectAgreement(*table, LongGOP(pictures), path, std::ssize(pictures));
 }
 
 TEST(IndexTable, AgreesWithThePicturesWhereverTheIndexLies) {

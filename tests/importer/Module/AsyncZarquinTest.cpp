@@ -51,13 +51,11 @@ std::string WrapWhenBare(const std::string& path, const PictureCodes& size,
 
 // ---- Every picture, one now and many at a time
 
-enum class Order { shown, stored }; ///< the one that the clip's frame index knows
-
 struct Case {
     const char* name;
     const char* clip;
-    Order order = Order::shown;
     int hiddenRows = 0; ///< at the top, which are stored and not shown
+    int64_t frames = 20;
 };
 constexpr Case kCases[] = {
     {"DNxHD", "dnxhd.mxf"},
@@ -66,16 +64,21 @@ constexpr Case kCases[] = {
     {"ProRes", "prores.mxf"},
     {"AVCIntra", "avci100.mxf"},
     {"JPEG2000", "jpeg2000.mxf"},
-    {"IMX", "imx50.mxf", Order::shown, 32},
+    {"IMX", "imx50.mxf", 32},
     {"DV25", "dv25.mxf"},
     {"DV100", "dv100.mxf"},
     {"MPEG2", "mpeg2-ntsc.mxf"},
     {"MPEG2ClosedGroups", "mpeg2-closed.mxf"},
     {"AVC", "h264-open.h264"},
     {"AVCWith16BPictures", "h264-16b.h264"},
-    {"AVCWithoutOrder", "h264-open.mxf", Order::stored},
     {"AVCInSlices", "h264-slices.h264"},
+    {"AVCWithSceneCuts", "h264-cuts.h264", 0, 40},
     {"HEVC", "hevc.hevc"},
+    {"HEVCWithSceneCuts", "hevc-cuts.hevc", 0, 40},
+    // The index of these leaves out in which order pictures are shown, and takes every I frame for a key frame.
+    {"AVCWithoutOrder", "h264-open.mxf"},
+    {"AVCWithSceneCutsWithoutOrder", "h264-cuts.mxf", 0, 40},
+    {"AVCWithSceneCutsWithoutBPictures", "h264-cuts-no-b.mxf", 0, 40},
 };
 class EveryPicture : public testing::TestWithParam<Case> {};
 
@@ -94,8 +97,7 @@ PictureCodes CutTop(const PictureCodes& picture, int rows) {
 void ExpectShows(const host::QPixReference& handle, const DecodedClip& decoded, int64_t frame, const Case& test) {
     ASSERT_TRUE(handle) << frame;
     const host::Picture& picture = host::GetPicture(handle.get());
-    const auto unit =
-        test.order == Order::stored ? frame : std::ranges::find(decoded.shown, frame) - decoded.shown.begin();
+    const auto unit = std::ranges::find(decoded.shown, frame) - decoded.shown.begin();
     const test_support::DecodedUnit& expected = decoded.units.at(unit);
     if (static_cast<char>(picture.pixelFormat) == 'd') // the host decodes DV itself
         ASSERT_TRUE(std::equal(expected.bytes.begin(), expected.bytes.end(), picture.pixels.get())) << frame;
@@ -105,16 +107,15 @@ void ExpectShows(const host::QPixReference& handle, const DecodedClip& decoded, 
 
 TEST_P(EveryPicture, EqualsTheOneThatFfmpegDecodes) {
     const Case& test = GetParam();
-    constexpr int64_t kMostFrames = 20;
     const test_support::TemporaryFolder folder;
     const std::string source = test_support::Clip(test.clip);
-    const DecodedClip decoded = test_support::DecodeWithFfmpeg(source, kMostFrames + 8);
+    const DecodedClip decoded = test_support::DecodeWithFfmpeg(source, test.frames + 8);
     const std::string path = WrapWhenBare(source, decoded.units[0].picture, folder);
     const HostedImporter importer;
 
     const DescribedClip played(importer, path);
     const host::FrameFormat format = played.GetOwnFormat();
-    std::vector<int64_t> frames(std::min<int64_t>(played.information->videoDuration, kMostFrames));
+    std::vector<int64_t> frames(std::min<int64_t>(played.information->videoDuration, test.frames));
     std::iota(frames.begin(), frames.end(), 0);
     std::ranges::shuffle(frames, std::minstd_rand());
     const HostedPlayer player(played);

@@ -18,7 +18,7 @@ public:
         Zarquin::VideoFormatInfo format = *file->mVideoFormat.Get();
         format.mDuration = frames;
         file->SetVideoFormatInfo(format);
-        file->InitializeIndexTable(1, false);
+        file->InitializeIndexTable(1, false, description.codec);
     }
 
     std::shared_ptr<Zarquin::GOPDecodeRequest> MakeGOPRequest(int64_t frame) const {

@@ -98,6 +98,7 @@ private:
         uint8_t mFrameType;
         bool mSkip;         ///< not delivered: it belongs to the group before, or was not read
         int64_t mGroupBase; ///< first frame shown between this unit's key frame and the next one
+        bool mIsKeyFrame;
     };
 
     // Bounds
@@ -125,7 +126,6 @@ private:
     bool CanLeaveOut(GOPEntry& entry, uint8_t flags, MSDK::Pro::KLV::Packet& packet);
     /// Hold mMutex.
     bool IsUnwanted(int64_t frame);
-    bool IsReferredTo(const GOPEntry& entry, MSDK::Pro::KLV::Packet& packet) const;
     /// True when that entry's frame was the last one that is asked for; those behind it are skipped then.
     bool AddFrameInProcess(size_t entry);
     /// Entries from one to before another will not be delivered.

@@ -13,6 +13,7 @@
 namespace Zarquin {
 
 class EssenceDescriptor;
+class IndexTable;
 class MediaFileDescriptor;
 
 // What the decoders of groups of pictures have in common.
@@ -22,6 +23,9 @@ class MediaFileDescriptor;
 std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescriptor& essence,
                                                              const MediaFileDescriptor& file, uint32_t poolKey,
                                                              bool decodeToFullRange);
+
+/// The stored position at which decoding must start to show a picture. Exceptions of the MXF library pass.
+int64_t FindStartPosition(IndexTable& index, int64_t displayPosition, bool isOldMatroxFile);
 
 /** Takes edit units one after the other from a reader that stands at the first one. It goes on behind those that are
  *  damaged. Hold the file's lock while it lives. */
@@ -43,6 +47,10 @@ std::string DescribeEditUnit(const MSDK::Pro::MXFIO::EssenceReader::ElementEditU
 /// Puts an edit unit behind those in the buffer. kNoError, or kOperationFailed or kLibraryException with the buffer
 /// unchanged.
 int32_t AppendEditUnit(MSDK::Pro::KLV::Packet& packet, SegmentedMemoryBuffer& buffer);
+
+/** Whether other pictures may refer to the one in an edit unit. `prediction` are the bits of its index entry.
+ * Exceptions of the MXF library pass. */
+bool IsReferredTo(const EssenceDescriptor& essence, uint8_t prediction, MSDK::Pro::KLV::Packet& packet);
 
 /// A picture in the clip's own pixel format, its content undefined; empty when there is none of that size.
 PX::VideoFrameRef MakeVideoFrame(const EssenceDescriptor& essence, int32_t width, int32_t height);

@@ -21,6 +21,7 @@ public:
     struct Picture {
         int64_t frame;      ///< as it is shown
         uint8_t prediction; ///< bits of the frame index
+        bool isKeyFrame = prediction == 0;
     };
 
     /// `pictures` in stored order. `units` are their bytes, which must outlive this; only H.264 and HEVC need them.

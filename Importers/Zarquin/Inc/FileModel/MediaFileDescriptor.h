@@ -132,8 +132,9 @@ public:
     /// No partition pack stands between the edit units of the first essence container.
     bool IsEssenceInOnePartition();
     /** Makes the frame index of one essence stream, or takes the one that another descriptor of the file made, and
-     *  brings it up to date. `speculative`: index only as much as is needed, because the file is long or growing. */
-    void InitializeIndexTable(uint32_t bodySID, bool speculative);
+     *  brings it up to date. `speculative`: index only as much as is needed, because the file is long or growing.
+     *  `codec` is that of the pictures, 0 when it is not known. */
+    void InitializeIndexTable(uint32_t bodySID, bool speculative, uint32_t codec = 0);
     /// Empty before InitializeIndexTable.
     std::shared_ptr<IndexTable> GetIndexTable() const { return mIndexTable.Get(); }
     void ReleaseIndexTable() { mIndexTable.Reset(); }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Index/GroupOrder.h"
 #include "SharedSlot.h"
 #include "mxf/Forward.h"
 #include "mxf/IndexTables.h"
@@ -51,6 +52,11 @@ public:
     virtual ~IndexTable();
     IndexTable(const IndexTable&) = delete;
     IndexTable& operator=(const IndexTable&) = delete;
+
+    /** What the pictures are coded in. The index of some H.264 and HEVC files leaves out in which order they are shown,
+     *  and where decoding can start. The positions below then come from the pictures, which are read as far as somebody
+     *  asks; any of these operations may throw IOError for such a file. */
+    void SetCodec(uint32_t codec) { mCodec = codec; }
 
     // ---- Positions
 
@@ -137,9 +143,19 @@ private:
 
     // Positions
     int64_t FindDisplayPosition(int64_t storedPosition, NearbyEntries& entries) const;
-    static bool IsFarFromKeyFrame(const MSDK::Pro::IndexTables::IndexEntry& entry, int64_t storedPosition,
-                                  NearbyEntries& entries);
+    static bool IsFarFromKeyFrame(const Entry& entry, int64_t storedPosition, NearbyEntries& entries);
+    /// `entry` is that of the position.
+    bool IsKeyFrame(const Entry& entry, int64_t storedPosition, NearbyEntries& entries);
     int64_t FollowKeyFrameOffset(int64_t stored);
+
+    // What the pictures tell where the index leaves it out
+    void NoteWhatIsLeftOut(const Segment& segment);
+    /// An I frame that the index takes for a key frame, though pictures behind it may refer to some before it.
+    bool IsPlainIFrame(const Entry& entry, int64_t storedPosition);
+    /// From a place of the file to the stored position of the picture shown there. `entry` is that of the place.
+    int64_t GetTemporalOffset(int64_t place, const Entry& entry);
+    GroupOrder& FindGroup(int64_t storedPosition);
+    std::vector<uint8_t> ReadStartOfPicture(int64_t storedPosition, size_t most);
 
     // Packets
     std::unique_ptr<MSDK::Pro::KLV::Packet>
@@ -159,7 +175,7 @@ private:
                                            std::shared_ptr<SegmentTable>& table);
     const Segment* AcceptSegment(std::unique_ptr<Segment> segment, uint64_t partitionOffset,
                                  std::shared_ptr<SegmentTable>& table);
-    static const Segment* AddSegment(std::shared_ptr<SegmentTable>& table, std::unique_ptr<Segment> segment);
+    const Segment* AddSegment(std::shared_ptr<SegmentTable>& table, std::unique_ptr<Segment> segment);
     bool IsOfThisBody(const Segment& segment) const;
     /// Mends what some writers do.
     std::unique_ptr<Segment> AdjustSegment(std::unique_ptr<Segment> segment, bool isFirst) const;
@@ -173,7 +189,7 @@ private:
     void SaveIndexTable();
     /// False, with the table unchanged, when there is no usable cache file.
     bool LoadIndexTable();
-    std::shared_ptr<SegmentTable> ReadCachedSegments(std::span<const uint8_t> bytes) const;
+    std::shared_ptr<SegmentTable> ReadCachedSegments(std::span<const uint8_t> bytes);
 
     // Duration
     /// Keeps what is known when nothing tells more.
@@ -227,6 +243,11 @@ private:
     std::atomic<bool> mHasIndexThatMOGCannotRead = false;
     std::atomic<bool> mSpeculative;
     std::atomic<bool> mIndexWalkStalled = false;
+    std::atomic<uint32_t> mCodec = 0;
+    std::atomic<bool> mMarksKeyFrames = false; ///< the index does, or its first one at least
+    std::atomic<bool> mLeavesOutOrder = false; ///< a segment has B frames, and says that none is reordered
+    std::map<int64_t, GroupOrder> mGroups;     ///< by the stored position of their key frame
+    std::map<int64_t, bool> mIFrames;          ///< stored positions of doubtful ones -> plain
     const bool mFixLastEntryTemporalOffset;
     zelcore::threads::RecursiveMutex& mMutex; ///< one of a process-wide pool
     std::shared_ptr<CustomReader> mReader;

@@ -17,8 +17,6 @@ namespace {
 constexpr size_t kUsualUnits = 64;
 /// Enough for a stream in which every picture is a key frame.
 constexpr size_t kMostKeyFrames = 12;
-/// Of groups that seem not to deliver the frame that is looked for.
-constexpr size_t kMostUnits = 24;
 /// What a buffer for compressed data holds.
 constexpr uint64_t kMostBytes = std::numeric_limits<int32_t>::max();
 
@@ -52,7 +50,7 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
     mStartPosition = index.GetKeyFrameForPosition(origin + frameOfKey, false, isOldMatroxFile);
     mHasLeadIn = mStartPosition <= 0 && LeadIn::IsNeeded(*mMediaFileDescriptor, *mEssenceDescriptor);
     if (mHasLeadIn) mStartPosition = 0;
-    const int64_t end = index.GetStoredDuration();
+    const int64_t end = index.GetStoredDuration(), wanted = index.GetStoredPosition(origin + frame);
     mGOPFirstFrame = 0;
     mGOPLastFrame = -1;
     mGOPEntries.clear();
@@ -62,7 +60,6 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
     size_t latestKey = 0, secondKey = 0;
     int64_t groupBase = 0;
     uint64_t firstOffset = 0;
-    bool isFound = false;
     for (int64_t position = mStartPosition; position < end; ++position) {
         const IndexEntry unit = index.GetIndexEntryForPosition(position);
         const size_t i = mGOPEntries.size();
@@ -71,10 +68,9 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
 
         const int64_t display = index.GetDisplayPosition(position), shown = display - origin;
         if (display >= 0) WidenBounds(shown);
-        isFound = isFound || shown == frame;
         uint8_t type = unit.flags() & kPrediction;
         if (type == kBackward && isOldMatroxFile) type = kBidirectional;
-        const bool isKey = type == kIntra || unit.keyFrameOffset() == 0;
+        const bool isKey = unit.keyFrameOffset() == 0;
         if (isKey) {
             latestKey = i;
             groupBase = shown;
@@ -84,18 +80,16 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
             for (size_t earlier = latestKey; earlier < i; ++earlier) mGOPEntries[earlier].mGroupBase = groupBase;
         }
 
-        const bool isOfThisGroup = keyFrames < 2 || (keyFrames == 2 && (type == kIntra || type == kBidirectional));
+        const bool isOfThisGroup = keyFrames < 2 || (keyFrames == 2 && (isKey || type == kBidirectional));
         const bool areKeyFramesOnly = secondKey == 1 && isKey && mGOPEntries.back().mFrameType == kIntra;
-        const bool isEnough =
-            areKeyFramesOnly ? i >= kMostKeyFrames
-                             : isFound || frame <= static_cast<int64_t>(secondKey) + mGOPFirstFrame || i >= kMostUnits;
+        const bool isEnough = areKeyFramesOnly ? i >= kMostKeyFrames : position > wanted;
         if (!isOfThisGroup && isEnough && !isOldMatroxFile) {
             DropStartOfNextGroup();
             break;
         }
         // Writers that note no order of display still say which pictures need the group before.
         const bool needsGroupBefore = !mHasLeadIn && position + unit.keyFrameOffset() < mStartPosition;
-        mGOPEntries.push_back({shown, type, needsGroupBefore, groupBase});
+        mGOPEntries.push_back({shown, type, needsGroupBefore, groupBase, isKey});
     }
     SkipFramesOfGroupBefore();
 }
@@ -108,7 +102,7 @@ void GOPDecoder::WidenBounds(int64_t frame) {
 
 void GOPDecoder::DropStartOfNextGroup() {
     while (!mGOPEntries.empty() && mGOPEntries.back().mFrameType == kBackward) mGOPEntries.pop_back();
-    if (!mGOPEntries.empty() && mGOPEntries.back().mFrameType == kIntra) mGOPEntries.pop_back();
+    if (!mGOPEntries.empty() && mGOPEntries.back().mIsKeyFrame) mGOPEntries.pop_back();
 }
 
 /// Bidirectional pictures shown before the key frame need the references of the group before, which delivers them.

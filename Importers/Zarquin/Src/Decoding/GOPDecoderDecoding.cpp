@@ -108,7 +108,7 @@ void GOPDecoder::DecodePictures() {
     const OutputMap output(mGOPEntries, IsAVCOrHEVC()); // nobody writes them after reading
     std::vector<PictureReferences::Picture> pictures;
     for (const GOPEntry& entry : mGOPEntries)
-        if (!entry.mSkip) pictures.push_back({entry.mFrame, entry.mFrameType});
+        if (!entry.mSkip) pictures.push_back({entry.mFrame, entry.mFrameType, entry.mIsKeyFrame});
     PictureReferences references(mEssenceDescriptor->mCodec, std::move(pictures), mLeadIn.GetOwnUnits(mCompressedData));
     mLeadIn.Decode(*mDecoder, references);
     zelcore::utility::Timer timer;

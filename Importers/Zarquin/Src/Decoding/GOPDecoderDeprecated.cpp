@@ -81,16 +81,6 @@ private:
     bool mHasOnlyKeyFrames = false;
 };
 
-/// Where decoding must start to show a picture.
-int64_t FindStartPosition(IndexTable& index, int64_t shown, bool isOldMatroxFile) {
-    const int64_t keyFrame = index.GetKeyFrameForPosition(shown, false, isOldMatroxFile);
-    // Not every index tells that a frame needs the group before.
-    const bool needsGroupBefore = keyFrame > 0 && shown < index.GetDisplayPosition(keyFrame) &&
-                                  index.GetIndexEntryForPosition(index.GetStoredPosition(shown)).forwardPrediction();
-    if (!needsGroupBefore) return keyFrame;
-    return index.GetKeyFrameForPosition(index.GetEarliestPresentationFrame(keyFrame) - 1, false, isOldMatroxFile);
-}
-
 /// No picture that is shown before this key frame refers to it.
 bool IsFollowedByForwardPicture(IndexTable& index, int64_t position) {
     return index.FindSegment(position + 1) &&

@@ -2,7 +2,6 @@
 #include "Decoding/GOPDecoder.h"
 #include "Decoding/GOPDecoderManager.h"
 #include "Decoding/GOPFrameTransfer.h"
-#include "Decoding/PictureReferences.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/Exceptions.h"
@@ -11,7 +10,6 @@
 #include "zelcore/ResultCodes.h"
 
 #include <algorithm>
-#include <array>
 
 namespace Zarquin {
 
@@ -25,19 +23,9 @@ namespace {
 
 constexpr const char* kTraceCategory = "GOPDecoder";
 constexpr int32_t kBlockSize = 16 << 20;
-/// Before the first slice of a picture stand its delimiter, parameter sets and messages.
-constexpr size_t kSliceSearch = 4096;
 
 std::atomic<int32_t> gSimulatedReads = 0;
 zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.GOPDecoder");
-
-/// Whether other pictures refer to one of H.264. Those that do not say so at their beginning may be needed.
-bool IsAvcReference(Packet& packet) {
-    std::array<uint8_t, kSliceSearch> bytes;
-    const size_t size = packet.value().read(bytes.data(), bytes.size());
-    packet.value().rewind();
-    return SaysItIsReference({bytes.data(), size}, "avc "_codec).value_or(true);
-}
 
 /// Exceptions of the MXF library pass.
 bool Seek(ElementReader* reader, int64_t position) {
@@ -120,7 +108,8 @@ bool GOPDecoder::CanLeaveOut(GOPEntry& entry, uint8_t flags, Packet& packet) {
                                                        << static_cast<uint8_t>(flags & kPrediction));
     // Held while the unit is looked into, so that nobody asks for its frame meanwhile.
     const ScopedLock lock(mMutex, "ReadGOPIntoBuffer checking mOfficialFrameRequests");
-    entry.mSkip = entry.mSkip || (IsUnwanted(entry.mFrame) && !IsReferredTo(entry, packet));
+    entry.mSkip =
+        entry.mSkip || (IsUnwanted(entry.mFrame) && !IsReferredTo(*mEssenceDescriptor, entry.mFrameType, packet));
     return entry.mSkip;
 }
 
@@ -130,13 +119,6 @@ bool GOPDecoder::IsUnwanted(int64_t frame) {
     if (!AreAllRequestsCached(frame)) return false;
     RemoveRequests(frame, std::vector(requests->second));
     return true;
-}
-
-bool GOPDecoder::IsReferredTo(const GOPEntry& entry, Packet& packet) const {
-    // Pictures that are shown behind the next one need it. Others of H.264 say whether they are needed, those of HEVC
-    // form pyramids.
-    if ((entry.mFrameType & kBackward) == 0 || mEssenceDescriptor->IsHEVC()) return true;
-    return mEssenceDescriptor->mCodec == "avc "_codec && IsAvcReference(packet);
 }
 
 bool GOPDecoder::AddFrameInProcess(size_t entry) {

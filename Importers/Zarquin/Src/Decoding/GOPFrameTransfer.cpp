@@ -2,12 +2,15 @@
 
 #include "Brastel/SegmentedMemoryBuffer.h"
 #include "Codecs/EssenceDescriptor.h"
+#include "Decoding/PictureReferences.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HostSuiteCache.h"
+#include "Index/IndexTable.h"
 #include "MetadataLookups.h"
 #include "Sorvane/Sorvane.h"
 #include "mxf/Exceptions.h"
+#include "mxf/IndexTables.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/ResultCodes.h"
@@ -16,6 +19,7 @@
 #include "zelmediatypes/Time.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <new>
@@ -179,6 +183,16 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
     return decoder;
 }
 
+int64_t FindStartPosition(IndexTable& index, int64_t displayPosition, bool isOldMatroxFile) {
+    const int64_t keyFrame = index.GetKeyFrameForPosition(displayPosition, false, isOldMatroxFile);
+    // Not every index tells that a frame needs the group before.
+    const bool needsGroupBefore =
+        keyFrame > 0 && displayPosition < index.GetDisplayPosition(keyFrame) &&
+        index.GetIndexEntryForPosition(index.GetStoredPosition(displayPosition)).forwardPrediction();
+    if (!needsGroupBefore) return keyFrame;
+    return index.GetKeyFrameForPosition(index.GetEarliestPresentationFrame(keyFrame) - 1, false, isOldMatroxFile);
+}
+
 MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit EditUnitWalk::Next() {
     MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit unit;
     try {
@@ -215,6 +229,18 @@ int32_t AppendEditUnit(MSDK::Pro::KLV::Packet& packet, SegmentedMemoryBuffer& bu
         buffer.TakeBackLast();
         return host::kLibraryException;
     }
+}
+
+bool IsReferredTo(const EssenceDescriptor& essence, uint8_t prediction, MSDK::Pro::KLV::Packet& packet) {
+    // Pictures that are shown behind the next one need it. Others of H.264 say whether they are needed, those of HEVC
+    // form pyramids.
+    if (!(prediction & MSDK::Pro::IndexTables::IndexEntry::kBackwardPrediction) || essence.IsHEVC()) return true;
+    if (essence.mCodec != "avc "_codec) return false;
+    // Before the first slice stand delimiter, parameter sets and messages.
+    std::array<uint8_t, 4096> bytes;
+    const size_t size = packet.value().read(bytes.data(), bytes.size());
+    packet.value().rewind();
+    return SaysItIsReference({bytes.data(), size}, essence.mCodec).value_or(true);
 }
 
 PX::VideoFrameRef MakeVideoFrame(const EssenceDescriptor& essence, int32_t width, int32_t height) {

@@ -44,8 +44,8 @@ PictureReferences::PictureReferences(uint32_t codec, std::vector<Picture> pictur
 
 bool PictureReferences::IsNextWhole(bool isDecoded) {
     const size_t number = mNext++;
-    const auto [frame, prediction] = mPictures.at(number);
-    if (prediction == 0) {
+    const auto [frame, prediction, isKeyFrame] = mPictures.at(number);
+    if (isKeyFrame) {
         mKeyFrame = frame;
         mAreLeadingLost = mAreAllLost;
         mAreAllLost = false;
@@ -53,7 +53,8 @@ bool PictureReferences::IsNextWhole(bool isDecoded) {
     const bool isLeading = frame < mKeyFrame;
     if (!isDecoded && IsReferredTo(number)) (isLeading ? mAreLeadingLost : mAreAllLost) = true;
     const bool needsGroupBefore = isLeading && (prediction & IndexEntry::kForwardPrediction);
-    return isDecoded && !mAreAllLost && !(needsGroupBefore && mAreLeadingLost);
+    const bool isReferenceLost = mAreAllLost && prediction != 0;
+    return isDecoded && !isReferenceLost && !(needsGroupBefore && mAreLeadingLost);
 }
 
 bool PictureReferences::IsBidirectional(size_t number) const {

@@ -271,7 +271,7 @@ void MediaFileDescriptor::SetIndexTable(std::shared_ptr<IndexTable> indexTable) 
     mIndexTable.Set(std::move(indexTable));
 }
 
-void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculative) {
+void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculative, uint32_t codec) {
     ScopedLock lock(*mMutex, "InitializeIndexTable");
     const bool isGrowing = IsGrowing();
     auto indexTable = FindCached<MetaIndexTable>(mFilePath, isGrowing);
@@ -284,6 +284,7 @@ void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculativ
             std::make_shared<IndexTable>(mFilePath, mPartitionScanner, bodySID, mStartPosition, isICR, speculative);
         MetaIndexTable::Instance()->Insert(mFilePath, indexTable);
     }
+    if (codec != 0) indexTable->SetCodec(codec);
     SetIndexTable(indexTable);
     lock.Unlock(); // the table reads through a file of its own, which may take long
     indexTable->Refresh();
@@ -298,7 +299,7 @@ int32_t MediaFileDescriptor::GetDuration(int64_t& duration) {
         const uint32_t bodySID = container->bodySID() ? container->bodySID()->value() : 0;
         const uint32_t byteCount = mEditUnitByteCount;
         if (byteCount == 0) {
-            InitializeIndexTable(bodySID, true);
+            InitializeIndexTable(bodySID, true, mVideoFormat->mCodec);
             duration = GetIndexTable()->GetDuration();
             return host::kNoError;
         }

@@ -188,6 +188,7 @@ const IndexTable::Segment* IndexTable::AddSegment(std::shared_ptr<SegmentTable>&
                                                   std::unique_ptr<Segment> segment) {
     const uint32_t indexSID = segment->indexSID() ? segment->indexSID()->value() : 0;
     if (!table) table = std::make_shared<SegmentTable>(indexSID, segment->bodySID()->value());
+    NoteWhatIsLeftOut(*segment);
     const Segment* added = segment.get();
     table->add(std::move(segment), false);
     return added;

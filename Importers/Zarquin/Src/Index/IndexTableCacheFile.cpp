@@ -155,7 +155,7 @@ bool IndexTable::LoadIndexTable() {
 }
 
 /// Null when there are none, or when they tell of another body of the media file.
-std::shared_ptr<IndexTable::SegmentTable> IndexTable::ReadCachedSegments(std::span<const uint8_t> bytes) const {
+std::shared_ptr<IndexTable::SegmentTable> IndexTable::ReadCachedSegments(std::span<const uint8_t> bytes) {
     DataIO::Memory::MemoryDataSource source(bytes.data(), bytes.size());
     KLV::Reader packets(source);
     std::shared_ptr<SegmentTable> table;

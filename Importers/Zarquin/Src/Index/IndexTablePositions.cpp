@@ -1,6 +1,6 @@
 #include "Index/IndexTable.h"
 
-#include "Index/SegmentEntries.h"
+#include "Index/NearbyEntries.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Strings.h"
@@ -41,37 +41,6 @@ zelcore::threads::RecursiveMutex& TakePoolMutex() {
 
 } // namespace
 
-/// Entries that lie close together, with one search for each segment.
-class IndexTable::NearbyEntries {
-public:
-    explicit NearbyEntries(IndexTable& table) : mTable(table) {}
-
-    /// Null where the index has none. Valid until the next call.
-    const Entry* Find(int64_t storedPosition) {
-        if (!mEntries || !mEntries->Covers(storedPosition)) {
-            mEntries.reset();
-            mSegment = mTable.FindSegment(storedPosition);
-            if (!mSegment) return nullptr;
-            mEntries.emplace(*mSegment);
-        }
-        return mEntries->Find(storedPosition);
-    }
-
-    /// The stored position of the picture shown at a place of the file; none where the index ends.
-    std::optional<int64_t> FindStoredPosition(int64_t place) {
-        const Entry* entry = Find(place);
-        return entry ? std::optional(place + entry->temporalOffset()) : std::nullopt;
-    }
-
-    /// The first position behind the segment of the last entry that was found.
-    int64_t GetSegmentEnd() const { return mEntries->GetEnd(); }
-
-private:
-    IndexTable& mTable;
-    std::shared_ptr<const Segment> mSegment;
-    std::optional<SegmentEntries> mEntries;
-};
-
 IndexTable::IndexTable(const std::u16string& filePath, std::shared_ptr<PartitionScanner> scanner, uint32_t bodySID,
                        int64_t offsetInShot, bool isICR, bool speculative)
     : mBodySID(bodySID),
@@ -104,13 +73,18 @@ bool IndexTable::IsFarFromKeyFrame(const Entry& entry, int64_t storedPosition, N
     return false;
 }
 
+bool IndexTable::IsKeyFrame(const Entry& entry, int64_t storedPosition, NearbyEntries& entries) {
+    return entry.keyFrameOffset() == 0 && !IsFarFromKeyFrame(entry, storedPosition, entries) &&
+           !IsPlainIFrame(entry, storedPosition);
+}
+
 IndexTable::Entry IndexTable::GetIndexEntryForPosition(int64_t storedPosition) {
     constexpr const char* kNoEntry = "what happened here..?";
     if (!mSDKIndexTable) throw InvalidIndexSegment(kNoEntry, "IndexTable", __LINE__);
     NearbyEntries entries(*this);
     if (const Entry* found = entries.Find(storedPosition)) {
         Entry entry = *found;
-        if (IsFarFromKeyFrame(entry, storedPosition, entries)) entry.keyFrameOffset(1);
+        if (entry.keyFrameOffset() == 0 && !IsKeyFrame(entry, storedPosition, entries)) entry.keyFrameOffset(1);
         return entry;
     }
     zelcore::debug::ReportFailedCondition("IndexTable", __LINE__, "Zarquin::IndexTable::GetIndexEntryForPosition",
@@ -122,7 +96,7 @@ IndexTable::Entry IndexTable::GetIndexEntryForPosition(int64_t storedPosition) {
 
 int64_t IndexTable::GetStoredPosition(int64_t displayPosition) {
     const int64_t place = displayPosition - mOffsetInShot;
-    return place + GetIndexEntryForPosition(place).temporalOffset();
+    return place + GetTemporalOffset(place, GetIndexEntryForPosition(place));
 }
 
 int64_t IndexTable::GetDisplayPosition(int64_t storedPosition) {
@@ -153,20 +127,26 @@ int64_t IndexTable::GetEarliestPresentationFrame(int64_t storedPosition) {
 int64_t IndexTable::FollowKeyFrameOffset(int64_t stored) {
     constexpr int64_t kOffsets = 256;
     NearbyEntries entries(*this);
-    const Entry* entry = entries.Find(stored);
-    const int64_t offset = entry ? entry->keyFrameOffset() : 0;
-    int64_t keyFrame = stored + offset;
-    if (offset > 0 && keyFrame >= kOffsets) keyFrame -= kOffsets; // else the index is odd, the group not long
-    while (keyFrame >= kOffsets && (entry = entries.Find(keyFrame)) && IsFarFromKeyFrame(*entry, keyFrame, entries))
-        keyFrame -= kOffsets;
-    return keyFrame;
+    for (;;) {
+        const Entry* entry = entries.Find(stored);
+        const int64_t offset = entry ? entry->keyFrameOffset() : 0;
+        int64_t keyFrame = stored + offset;
+        if (offset > 0 && keyFrame >= kOffsets) keyFrame -= kOffsets; // else the index is odd, the group not long
+        while (keyFrame >= kOffsets && (entry = entries.Find(keyFrame)) && IsFarFromKeyFrame(*entry, keyFrame, entries))
+            keyFrame -= kOffsets;
+        entry = entries.Find(keyFrame);
+        if (keyFrame > stored || !entry || !IsPlainIFrame(*entry, keyFrame)) return keyFrame;
+        // What is shown before that frame may name the key frame of a group before.
+        stored = keyFrame - 1;
+        while (stored > 0 && (entry = entries.Find(stored)) && entry->backwardPrediction()) --stored;
+    }
 }
 
 int64_t IndexTable::GetKeyFrameForPosition(int64_t displayPosition, bool alreadyStepped, bool stepBack) {
     // Every turn of the loop that goes on looks at an earlier picture.
     for (int64_t place = displayPosition - mOffsetInShot;; --place) {
         place = std::min(place, GetDuration() - 1);
-        const int64_t stored = place + GetIndexEntryForPosition(place).temporalOffset();
+        const int64_t stored = place + GetTemporalOffset(place, GetIndexEntryForPosition(place));
         const Entry entry = GetIndexEntryForPosition(stored);
         const int64_t keyFrame = FollowKeyFrameOffset(stored);
 
@@ -210,8 +190,7 @@ bool IndexTable::GetNextIFrame(int64_t displayPosition, int64_t& iFramePosition)
         // A frame stored before this one may be shown behind it.
         int64_t next = std::max<int64_t>(stored - kShownEarlier, 0);
         for (const Entry* entry; last < displayPosition && next < end && (entry = entries.Find(next)); ++next)
-            if (entry->keyFrameOffset() == 0 && !IsFarFromKeyFrame(*entry, next, aroundIFrame))
-                last = FindDisplayPosition(next, aroundIFrame);
+            if (IsKeyFrame(*entry, next, aroundIFrame)) last = FindDisplayPosition(next, aroundIFrame);
     }
     ZEL_TRACE(kTraceCategory, 7, "GetNextIFrame() for " << displayPosition << " returned I frame " << last);
     const bool isFound = last >= displayPosition;

@@ -83,7 +83,7 @@ int64_t IndexFrames(MediaFileDescriptor& file, uint32_t bodySID, EssenceDescript
         // Without the list of its partitions the file can still be read as far as it goes now.
     }
     int64_t duration = essence.mDuration;
-    file.InitializeIndexTable(bodySID, IsLong(duration, essence.mEditRate) || file.IsGrowing());
+    file.InitializeIndexTable(bodySID, IsLong(duration, essence.mEditRate) || file.IsGrowing(), essence.mCodec);
     const auto index = file.GetIndexTable();
     if (isFirstPiece && essence.mTrackOrigin == 0 && index->HasLeadingBFrames()) {
         essence.mTrackOrigin = essence.mLeadingFrames = kLeadingBFrames;
@@ -94,7 +94,7 @@ int64_t IndexFrames(MediaFileDescriptor& file, uint32_t bodySID, EssenceDescript
 }
 
 void MeasureEditUnits(MediaFileDescriptor& file, uint32_t bodySID, VideoFormatInfo& format) {
-    file.InitializeIndexTable(bodySID, true);
+    file.InitializeIndexTable(bodySID, true, format.mCodec);
     file.GetIndexTable()->GetMaxEditUnitSize(&format.mVariableEditUnits, &format.mMaxEditUnitSize);
     file.ReleaseIndexTable();
 }

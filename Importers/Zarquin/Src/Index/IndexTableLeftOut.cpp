@@ -1,0 +1,95 @@
+#include "Codecs/FourCharacterCodes.h"
+#include "Codecs/NalUnits.h"
+#include "FileModel/CustomReader.h"
+#include "Index/NearbyEntries.h"
+#include "mxf/Exceptions.h"
+#include "zelcore/Threads.h"
+
+#include <algorithm>
+
+namespace Zarquin {
+
+using zelcore::threads::ScopedLock;
+
+namespace {
+
+/// Random access, sequence header.
+constexpr uint8_t kKeyFrameMarks = 0xC0;
+constexpr uint8_t kPrediction = 0x30;
+/// Parameter sets lie at the start of a picture.
+constexpr size_t kParameterSearch = 4096;
+
+bool IsAVC(uint32_t codec) { return codec == "avc "_codec; }
+bool IsHEVC(uint32_t codec) { return codec == "hevc"_codec; }
+
+} // namespace
+
+void IndexTable::NoteWhatIsLeftOut(const Segment& segment) {
+    bool hasBFrames = false, isOrderKnown = false;
+    for (uint64_t i = 0; i < segment.indexEntryCount(); ++i) {
+        hasBFrames |= segment.indexEntry(i).backwardPrediction();
+        isOrderKnown |= segment.indexEntry(i).temporalOffset() != 0;
+    }
+    if (hasBFrames && !isOrderKnown) mLeavesOutOrder = true;
+    if (segment.start() == 0 && segment.indexEntryCount() > 0 && segment.indexEntry(0).flags() & kKeyFrameMarks)
+        mMarksKeyFrames = true;
+}
+
+bool IndexTable::IsPlainIFrame(const Entry& entry, int64_t storedPosition) {
+    const bool isUnmarked = entry.keyFrameOffset() == 0 && !(entry.flags() & (kKeyFrameMarks | kPrediction));
+    const bool isDoubtful = isUnmarked && storedPosition > 0 && (mMarksKeyFrames || mLeavesOutOrder);
+    if (!isDoubtful || !(IsAVC(mCodec) || IsHEVC(mCodec))) return false;
+    const ScopedLock lock(mMutex, "IndexTable::IsPlainIFrame");
+    const auto known = mIFrames.find(storedPosition);
+    if (known != mIFrames.end()) return known->second;
+    // Not every writer marks all key frames. Decoders start only where the parameters of the stream stand.
+    const auto bytes = ReadStartOfPicture(storedPosition, kParameterSearch);
+    return mIFrames[storedPosition] = !ContainsSps(bytes.data(), bytes.size(), IsAVC(mCodec));
+}
+
+int64_t IndexTable::GetTemporalOffset(int64_t place, const Entry& entry) {
+    const bool isLeftOut = entry.temporalOffset() == 0 && mLeavesOutOrder && (IsAVC(mCodec) || IsHEVC(mCodec));
+    if (!isLeftOut) return entry.temporalOffset();
+    const ScopedLock lock(mMutex, "IndexTable::GetTemporalOffset");
+    return FindGroup(place).GetTemporalOffset(
+        place, [&](int64_t storedPosition, size_t most) { return ReadStartOfPicture(storedPosition, most); });
+}
+
+/// Of a position that the index has.
+GroupOrder& IndexTable::FindGroup(int64_t storedPosition) {
+    NearbyEntries entries(*this);
+    const auto isKeyFrame = [&](int64_t position) {
+        return IsKeyFrame(Entry(*entries.Find(position)), position, entries);
+    };
+    auto group = mGroups.upper_bound(storedPosition);
+    const bool isKnown = group != mGroups.begin() && storedPosition < (--group)->second.GetEnd();
+    if (!isKnown) {
+        int64_t start = storedPosition;
+        while (start > 0 && !isKeyFrame(start) && entries.Find(start - 1)) --start;
+        group = mGroups.try_emplace(start, start, IsHEVC(mCodec)).first;
+    }
+    // A file that is still being written may have more of it since.
+    GroupOrder& order = group->second;
+    while (entries.Find(order.GetEnd()) && (order.GetEnd() == group->first || !isKeyFrame(order.GetEnd())))
+        order.Append(*entries.Find(order.GetEnd()));
+    return order;
+}
+
+std::vector<uint8_t> IndexTable::ReadStartOfPicture(int64_t storedPosition, size_t most) {
+    std::vector<uint8_t> bytes;
+    try {
+        uint8_t flags = 0;
+        uint32_t keyFrameDistance = 0;
+        if (const auto packet = GetVideoPacket(mReader, storedPosition, flags, keyFrameDistance)) {
+            bytes.resize(std::min<uint64_t>(packet->length(), most));
+            bytes.resize(packet->value().read(bytes.data(), bytes.size()));
+        }
+    } catch (const MSDK::Pro::Exceptions::IOError&) {
+        throw;
+    } catch (const MSDK::Pro::Exceptions::BaseException&) {
+        bytes.clear(); // damaged
+    }
+    return bytes;
+}
+
+} // namespace Zarquin
