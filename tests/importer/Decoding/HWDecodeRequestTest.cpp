@@ -254,7 +254,8 @@ protected:
 TEST_F(HWDecodeRequestOfSession, EveryFrameEqualsTheOneThatFfmpegDecodes) {
     const WrappedStream streams[] = {{"hevc.hevc", kHevc, mxf_testing::coding::kHEVC},
                                      {"h264-open.h264", kAvc, mxf_testing::coding::kAVCHigh},
-                                     {"h264-closed.h264", kAvc, mxf_testing::coding::kAVCHigh}};
+                                     {"h264-closed.h264", kAvc, mxf_testing::coding::kAVCHigh},
+                                     {"h264-cuts.h264", kAvc, mxf_testing::coding::kAVCHigh}};
     constexpr size_t kJumps = 12;
     for (const WrappedStream& stream : streams) {
         std::vector<int64_t> forwards(stream.GetFrameCount());
@@ -262,8 +263,10 @@ TEST_F(HWDecodeRequestOfSession, EveryFrameEqualsTheOneThatFfmpegDecodes) {
         std::vector<int64_t> jumps = forwards;
         std::ranges::shuffle(jumps, std::minstd_rand());
         jumps.resize(kJumps);
-        for (const auto& frames : {forwards, jumps}) {
+        const std::vector<int64_t> backwards(forwards.rbegin(), forwards.rend());
+        for (const auto& frames : {forwards, backwards, jumps}) {
             const HardwareClip clip = stream.Open();
+            clip.state->SetReversePlayback(frames == backwards);
             for (const int64_t frame : frames) {
                 EXPECT_EQ(clip.Decode(frame), host::kNoError) << frame;
                 stream.Expect(clip, frame);

@@ -53,7 +53,9 @@ int64_t LongGOP::GetNextIFrame(int64_t display) const {
 std::vector<AccessUnit> MakePictures(std::string_view displayed) {
     std::vector<AccessUnit> pictures;
     const auto store = [&](char type, int display) {
-        Bytes bytes = Number(display, 4) + Bytes(50 + display * 7 % 40, static_cast<uint8_t>(type));
+        // Behind the number stands the start of a slice of H.264, to which others refer unless it is a B picture.
+        Bytes bytes = Number(display, 4) + Bytes{0, 0, 1, static_cast<uint8_t>(type == 'B' ? 0x01 : 0x41)} +
+                      Bytes(46 + display * 7 % 40, static_cast<uint8_t>(type));
         AccessUnit picture(std::move(bytes), type);
         picture.delay = display - static_cast<int>(pictures.size());
         pictures.push_back(std::move(picture));

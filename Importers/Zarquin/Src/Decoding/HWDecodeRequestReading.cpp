@@ -19,7 +19,6 @@ namespace Zarquin {
 
 using ElementEditUnit = MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit;
 using MSDK::Pro::Exceptions::BaseException;
-using MSDK::Pro::IndexTables::IndexEntry;
 using zelcore::allocator::RecycledMemory;
 
 namespace {
@@ -75,9 +74,8 @@ int32_t HWDecodeRequest::ReadFrame() {
     ElementEditUnit unit;
     for (reader->nextEditUnit(0, unit); unit.packet; reader->nextEditUnit(0, unit), ++position) {
         ZEL_TRACE(kTraceCategory, 9, DescribeEditUnit(unit));
-        // Nothing refers to pictures of this kind, and those of earlier groups are not wanted.
-        const bool isBidirectional = (unit.flags & IndexEntry::kBackwardPrediction) && unit.keyFrameOffset != 0;
-        if (isBidirectional && position < keyFrame) continue;
+        // Of earlier groups only the references are wanted.
+        if (position < keyFrame && !IsReferredTo(*mEssence, unit.flags, *unit.packet)) continue;
         const int64_t frame = index->GetDisplayPosition(position) - mFile->GetPictureOrigin(*mEssence);
         const int32_t result = ReadBuffer(*unit.packet, frame);
         if (result != host::kNoError || frame == mFrame) return result;
@@ -135,17 +133,19 @@ int64_t HWDecodeRequest::GetStoredPosition(int64_t frame) const {
 }
 
 int64_t HWDecodeRequest::GetKeyFramePosition(int64_t frame) const {
-    return mFile->GetIndexTable()->GetKeyFrameForPosition(frame + mFile->GetPictureOrigin(*mEssence), false,
-                                                          mEssence->mIsOldMatroxFile);
+    return FindStartPosition(*mFile->GetIndexTable(), frame + mFile->GetPictureOrigin(*mEssence),
+                             mEssence->mIsOldMatroxFile);
 }
 
 int64_t HWDecodeRequest::GetGOPStartPosition(int64_t frame) const {
     const auto index = mFile->GetIndexTable();
     const int64_t keyFrame = GetKeyFramePosition(frame), end = GetStoredPosition(frame);
+    const int64_t shownKeyFrame = index->GetDisplayPosition(keyFrame);
     int64_t start = keyFrame;
     for (int64_t position = keyFrame + 1; position < end; ++position) {
         const int64_t shown = index->GetDisplayPosition(position);
-        if (shown >= 0) start = std::min(start, GetKeyFramePosition(shown - mFile->GetPictureOrigin(*mEssence)));
+        const bool isLeading = shown >= 0 && shown < shownKeyFrame;
+        if (isLeading) start = std::min(start, GetKeyFramePosition(shown - mFile->GetPictureOrigin(*mEssence)));
     }
     ZEL_TRACE(kTraceCategory, 7, " Gop start frame " << start);
     return start;
