@@ -3,7 +3,7 @@
 #include "support/OpenHandles.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
-#include "zelcore/DebugDatabase.h"
+#include "zelcore/Debug.h"
 #include "zelcore/ResultCodes.h"
 #include "zelcore/ThreadPool.h"
 
@@ -130,6 +130,34 @@ TEST(ClipsOverTime, ADeletedClipHoldsNoHandle) {
             zelcore::threads::ThreadPool::WaitUntilAllRest();
             EXPECT_EQ(CountOpenHandles(folder / name), 0u) << name << ' ' << isPlayed;
         }
+}
+
+TEST(ClipsOverTimeThreads, RequestsGoOnWhileAnIndexIsBuilt) {
+    const HostedImporter importer;
+    const TemporaryFolder folder;
+    Footage footage("h264-closed.h264", 48);
+    footage.options.editUnitsPerPartition = 12;
+    OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+    writer.Append(footage.Cut(0, 36));
+    DescribedClip clip(importer, folder / "clip.mxf");
+    const HostedPlayer player(clip);
+    const host::FrameFormat format = clip.GetOwnFormat();
+    writer.Append(footage.Cut(36, 12));
+    writer.Finish();
+
+    int64_t frame = 0;
+    zelcore::debug::SetTraceSink([&](const char*, int, std::string_view text) {
+        if (!text.starts_with("Building the index")) return;
+        for (const int64_t end = frame + 10; frame < end; ++frame) {
+            ASSERT_EQ(player.Start(frame, format), host::kNoError);
+            ASSERT_NO_FATAL_FAILURE(footage.ExpectPicture(player.WaitForPicture(frame), frame));
+        }
+    });
+    zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 6);
+    EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
+    zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 0);
+    zelcore::debug::SetTraceSink({});
+    EXPECT_GT(frame, 0) << "no picture came while an index was built";
 }
 
 TEST(ClipsOverTimeThreads, AcceptedRequestsOutliveAQuiet) {

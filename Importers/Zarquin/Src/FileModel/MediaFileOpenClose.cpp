@@ -276,18 +276,23 @@ void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculativ
     const bool isGrowing = IsGrowing();
     auto indexTable = FindCached<MetaIndexTable>(mFilePath, isGrowing);
     // The same file may stand elsewhere in another clip, or hold several bodies.
-    if (!indexTable || indexTable->GetBodySID() != bodySID || indexTable->GetOffsetInShot() != mStartPosition) {
+    const bool isNew =
+        !indexTable || indexTable->GetBodySID() != bodySID || indexTable->GetOffsetInShot() != mStartPosition;
+    if (isNew) {
         // Essence in the header partition belongs to a writer that also puts the whole index there.
         if (mHeaderBodySID != 0 && !isGrowing) speculative = false;
         const bool isICR = mProductName.find(u"iCR") != std::u16string::npos;
         indexTable =
             std::make_shared<IndexTable>(mFilePath, mPartitionScanner, bodySID, mStartPosition, isICR, speculative);
-        MetaIndexTable::Instance()->Insert(mFilePath, indexTable);
     }
     if (codec != 0) indexTable->SetCodec(codec);
-    SetIndexTable(indexTable);
     lock.Unlock(); // the table reads through a file of its own, which may take long
+    ZEL_TRACE("Zarquin.IndexTable", 6,
+              (isNew ? "Building" : "Refreshing") << " the index of " << UTF16ToUTF8String(mFilePath));
     indexTable->Refresh();
+    // Only when it is whole: until then, requests go on with the old one.
+    if (isNew) MetaIndexTable::Instance()->Insert(mFilePath, indexTable);
+    SetIndexTable(indexTable);
 }
 
 int32_t MediaFileDescriptor::GetDuration(int64_t& duration) {
