@@ -1,5 +1,6 @@
 #include "FileModel/FileCaches.h"
 
+#include "HSX/File.h"
 #include "support/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
@@ -13,9 +14,12 @@ TEST(FileCaches, AnEntryLastsAsLongAsTheFileIsUnchanged) {
     std::ofstream(file) << "a";
 
     LookupTableMap<std::shared_ptr<int>> table;
+    const auto insert = [&](const std::u16string& file, int value) {
+        table.Insert(file, FileStamp::Read(file), std::make_shared<int>(value));
+    };
     EXPECT_EQ(table.Find(path), nullptr);
-    table.Insert(path, std::make_shared<int>(1));
-    table.Insert(path, std::make_shared<int>(2));
+    insert(path, 1);
+    insert(path, 2);
     EXPECT_EQ(*table.Find(path), 2);
     EXPECT_EQ(table.Find(HSX::FromSystemPath(folder / "CLIP.MXF")), nullptr);
 
@@ -24,13 +28,13 @@ TEST(FileCaches, AnEntryLastsAsLongAsTheFileIsUnchanged) {
     EXPECT_EQ(table.Find(path), nullptr);
     EXPECT_EQ(*table.FindAnyTime(path), 2) << "for a file that is still being written";
     std::filesystem::last_write_time(file, time);
-    EXPECT_EQ(*table.Find(path), 2);
+    EXPECT_EQ(table.Find(path), nullptr) << "copies keep the time of what they are copied from";
 
     table.Erase(path);
     EXPECT_EQ(table.FindAnyTime(path), nullptr);
 
-    // What has no time is the same as long as it has none.
+    // What is not there is the same as long as it is not there.
     const std::u16string missing = HSX::FromSystemPath(folder / "missing");
-    table.Insert(missing, std::make_shared<int>(3));
+    insert(missing, 3);
     EXPECT_EQ(*table.Find(missing), 3);
 }

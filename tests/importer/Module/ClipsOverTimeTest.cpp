@@ -112,6 +112,63 @@ TEST(ClipsOverTime, AWriterMayPause) {
     settings.RemoveEntry("host.GrowingFileInterval");
 }
 
+TEST(ClipsOverTime, AnotherFileUnderTheNameIsAnotherClip) {
+    struct Recording {
+        size_t first, frames; ///< of the footage, whose key frames are 12 apart
+        bool isFinished;
+    };
+    struct Case {
+        const char* what;
+        Recording before, after;
+        bool isWrittenBeside;
+    };
+    constexpr Case kCases[] = {
+        {"an export that broke off is repeated", {0, 30, false}, {12, 36, true}, false},
+        {"a recorder takes an old name", {0, 24, true}, {12, 26, false}, false},
+        {"a longer one", {0, 12, true}, {12, 36, true}, false},
+        {"an unfinished one after another, in its place", {0, 30, false}, {24, 24, false}, true},
+    };
+    const HostedImporter importer;
+    const TemporaryFolder folder;
+    Footage footage("h264-closed.h264", 48);
+    footage.options.editUnitsPerPartition = 12;
+    const auto write = [&](const std::string& path, const Recording& recording) {
+        ClipOptions options = footage.options;
+        options.startTimecode = 25 * static_cast<int64_t>(recording.first);
+        const auto samples = static_cast<int64_t>(1920 * recording.frames);
+        OP1aWriter writer(path, {CountSamples(100 * static_cast<int64_t>(recording.first), samples)}, options);
+        writer.Append(footage.Cut(recording.first, recording.frames));
+        if (recording.isFinished) writer.Finish();
+    };
+    const auto expect = [&](const HostedClip& clip, const Recording& recording) {
+        const auto first = static_cast<int64_t>(recording.first);
+        EXPECT_EQ(clip.GetStartTimecode(), first ? "00:00:" + std::to_string(first) + ":00" : "00:00:00:00");
+        EXPECT_EQ(clip.information->isGrowing, !recording.isFinished);
+        EXPECT_GE(clip.information->videoDuration, recording.frames - (recording.isFinished ? 0 : 12));
+        ExpectCountedSamples(clip, 100 * first);
+        host::FrameCache::Instance().PurgeImporter(clip.importerID);
+        footage.ExpectPictures(clip, first);
+    };
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.what);
+        const std::string path = folder / "clip.mxf";
+        write(path, test.before);
+        DescribedClip clip(importer, path);
+        const HostedPlayer player(clip);
+        expect(clip, test.before);
+
+        write(test.isWrittenBeside ? folder / "new.mxf" : path, test.after);
+        if (test.isWrittenBeside) std::filesystem::rename(folder / "new.mxf", path);
+        expect(DescribedClip(importer, path), test.after);
+        ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+        expect(clip, test.after);
+        host::FrameCache::Instance().PurgeImporter(clip.importerID);
+        const host::FrameFormat format = clip.GetOwnFormat();
+        ASSERT_EQ(player.Start(3, format), host::kNoError);
+        footage.ExpectPicture(player.WaitForPicture(3), static_cast<int64_t>(test.after.first) + 3);
+    }
+}
+
 TEST(ClipsOverTime, ADeletedClipHoldsNoHandle) {
     const HostedImporter importer;
     for (const char* name : {"ntsc-non-drop.mxf", "h264-long.mxf", "dv25.mxf"})

@@ -34,6 +34,8 @@ public:
     ~DecoderStateMXF();
     void UpdateStreamInfo(int64_t ticksPerFrame, int64_t durationInFrames,
                           std::shared_ptr<ParentMediaContainer> container);
+    /// From now on decodes the stream of the other one: the clip's file was replaced.
+    void TakeStreamOf(const DecoderStateMXF& other);
 
     // ---- The stream
 
@@ -130,7 +132,7 @@ private:
     mutable zelcore::threads::RecursiveMutex mQPixMapMutex{"DecoderStateMXF::mQPixMapMutex"}; ///< guards mQPixMap
     zelcore::threads::Gate mGate{true};
     zelcore::utility::Timer mDecodeTimer;
-    const std::shared_ptr<Pakrill::DecoderState> mDecoderState; ///< never empty
+    SharedSlot<Pakrill::DecoderState> mDecoderState; ///< never empty
     std::atomic<int64_t> mTicksPerFrame = 0;
     std::atomic<int64_t> mDurationInFrames = 0;
     SharedSlot<ParentMediaContainer> mParentMediaContainer;

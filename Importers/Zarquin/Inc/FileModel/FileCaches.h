@@ -1,11 +1,10 @@
 #pragma once
 
-#include "HSX/File.h"
+#include "FileModel/FileStamp.h"
 #include "HSX/Singleton.h"
 #include "mxf/Forward.h"
 #include "zelcore/Threads.h"
 
-#include <cstdint>
 #include <map>
 #include <memory>
 #include <string>
@@ -16,27 +15,26 @@ class PartitionScanner;
 
 /** What is known of files, by path, for the whole process. T is a shared pointer.
  *
- *  An entry belongs to the modification time at which it was stored. Paths are compared as they are written. Any thread
- *  may call; the table is locked only for the look-up itself, so two threads may both load what is missing, and the
- *  later one's object stays. */
+ *  An entry belongs to the file as it was before the object was made from it. Paths are compared as they are written.
+ *  Any thread may call; the table is locked only for the look-up itself, so two threads may both load what is missing,
+ *  and the later one's object stays. */
 template <class T>
 class LookupTableMap {
 public:
     virtual ~LookupTableMap() = default;
 
-    /// Replaces what was stored for the path.
-    void Insert(const std::u16string& path, T value) {
-        const uint64_t time = GetModificationTime(path);
+    /// Replaces what was stored for the path. `stamp` was read before the object was made.
+    void Insert(const std::u16string& path, const FileStamp& stamp, T value) {
         zelcore::threads::ScopedLock lock(mMutex);
         std::swap(mEntries[path].mValue, value); // the old object dies behind the lock
-        mEntries[path].mModificationTime = time;
+        mEntries[path].mStamp = stamp;
     }
     /// Empty when nothing is stored, or when the file has changed since.
     T Find(const std::u16string& path) const {
-        const uint64_t time = GetModificationTime(path);
-        return Find(path, &time);
+        const FileStamp stamp = FileStamp::Read(path);
+        return Find(path, &stamp);
     }
-    /// The same for a file that is still being written, whose time says nothing.
+    /// The same for a recording that goes on, and for objects that follow it.
     T FindAnyTime(const std::u16string& path) const { return Find(path, nullptr); }
 
     void Erase(const std::u16string& path) {
@@ -51,18 +49,13 @@ public:
 private:
     struct Entry {
         T mValue;
-        uint64_t mModificationTime = 0;
+        FileStamp mStamp;
     };
 
-    /// 0 for a file that cannot be asked.
-    static uint64_t GetModificationTime(const std::u16string& path) {
-        uint64_t time = 0;
-        return HSX::File::GetLastModificationTime(path, time) < 0 ? 0 : time;
-    }
-    T Find(const std::u16string& path, const uint64_t* time) const {
+    T Find(const std::u16string& path, const FileStamp* stamp) const {
         zelcore::threads::ScopedLock lock(mMutex);
         const auto entry = mEntries.find(path);
-        if (entry == mEntries.end() || (time && entry->second.mModificationTime != *time)) return {};
+        if (entry == mEntries.end() || (stamp && entry->second.mStamp != *stamp)) return {};
         return entry->second.mValue;
     }
 
@@ -91,5 +84,8 @@ class ArriRawPictureEssenceDescriptorTable final
     : public FileCache<ArriRawPictureEssenceDescriptorTable, ArriRawPictureEssenceDescriptor> {};
 class MetaIndexTable final : public FileCache<MetaIndexTable, IndexTable> {};
 class PartitionScannerTable final : public FileCache<PartitionScannerTable, PartitionScanner> {};
+
+/// Takes a path out of all tables: another file lies there now.
+void ForgetFile(const std::u16string& path);
 
 } // namespace Zarquin

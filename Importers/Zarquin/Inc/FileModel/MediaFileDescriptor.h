@@ -1,6 +1,7 @@
 #pragma once
 
 #include "CameraRaw/ArriRawSourceSettings.h"
+#include "FileModel/FileStamp.h"
 #include "FileModel/HDRMasterData.h"
 #include "FileModel/TrackAudioInfo.h"
 #include "FileModel/VideoFormatInfo.h"
@@ -157,14 +158,20 @@ public:
     /// From now on the file counts as complete.
     void ResetMediaFileStatus();
     void KeepGrowingFileMonitor(bool keep);
-    /// Finds out whether the file is complete; part of opening.
-    void InitializeGrowingFileStatus();
+    /// Finds out whether the file is complete; part of opening. False when it is another file than the last time.
+    bool InitializeGrowingFileStatus();
     /// Lets a file without random index pack be indexed by the partitions found so far.
     void BeginGrowingFileMonitoring();
     /// Reads a file afresh that was found complete since the last call.
     void CheckGrowingFileCompletion();
-    /// Reads a file afresh whose size has changed since the last call, or since it was first opened. False otherwise.
-    bool CatchUp();
+    /// What became of the file since the last call, or since it was first opened.
+    enum class Change {
+        none,
+        continued, ///< by its recorder
+        replaced,  ///< by another one: only a new descriptor can tell of it
+    };
+    /// Reads a file afresh that was continued.
+    Change CatchUp();
     /// Learns which other files hold the essence of this one; part of opening.
     void ResolveExternalLocators(const MSDK::Pro::Metadata::Structural::Preface& preface);
     /// Lets reads fail that go on for longer than "Zarquin.FailSafeTimeoutInSeconds", until cleared.
@@ -367,7 +374,8 @@ protected:
     bool mIsGeneratedRIP = false;          ///< made from the partitions that `mPartitionScanner` found
     std::atomic<bool> mIsComplete = false; ///< a footer partition was found
     std::atomic<int32_t> mEssenceContainerKind = 0, mEssenceContainerMapping = 3;
-    uint64_t mKnownSize = 0;     ///< of the file, see CatchUp
+    FileStamp mStamp;            ///< of the file, from before it was last read afresh
+    bool mIsReplaced = false;    ///< while it was closed, see Change
     uint32_t mHeaderBodySID = 0; ///< 0 when the header partition holds no essence
     std::atomic<bool> mFailSafeArmed = false;
 

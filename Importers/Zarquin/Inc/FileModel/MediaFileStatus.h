@@ -1,19 +1,30 @@
 #pragma once
 
+#include "FileModel/FileStamp.h"
 #include "SharedSlot.h"
+#include "zelcore/Threads.h"
 
 #include <atomic>
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 class GrowingFileMonitor;
 
-/** Whether a file is complete, for all who read it. One object for each path, held by shared pointer; any thread may
- *  call. */
+/** Whether a file is complete, for all who read it. One object for each recording; another file under the same name
+ *  gets a new one. Held by shared pointer; any thread may call. */
 class MediaFileStatus : public std::enable_shared_from_this<MediaFileStatus> {
 public:
-    explicit MediaFileStatus(std::u16string path) : mFilePath(std::move(path)) {}
+    explicit MediaFileStatus(std::u16string path) : mFilePath(std::move(path)), mStamp(FileStamp::Read(mFilePath)) {}
+
+    /** True while the path leads to the file that this is about: as it was when somebody last asked, or continued by
+     *  its recorder. A complete file is not continued. */
+    bool IsAboutFile();
+    /// Whether the file has a footer. `test` looks for it, once after each change of an unfinished file.
+    bool FindFooter(const std::function<bool()>& test);
 
     /// Watches this file from now on; nothing changes when it is watched already.
     void SetMonitoredPath(const std::u16string& path);
@@ -24,9 +35,13 @@ public:
     bool CheckCompletion(const std::function<bool()>& hasFooter);
 
     const std::u16string mFilePath;
-    std::atomic<bool> mFooterDetected = false;
     SharedSlot<GrowingFileMonitor> mMonitor; ///< empty for complete files and those that nobody watches any more
 
 private:
     std::atomic<bool> mCompletionSignalled = false;
+    zelcore::threads::RecursiveMutex mMutex{"MediaFileStatus"}; ///< guards what follows
+    bool mFooterDetected = false;
+    FileStamp mStamp;                 ///< of the file when somebody last asked
+    std::optional<FileStamp> mTested; ///< when the footer was last looked for
+    std::vector<uint8_t> mSamples;    ///< of an unfinished file's content
 };

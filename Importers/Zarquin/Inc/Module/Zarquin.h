@@ -218,10 +218,10 @@ protected:
     PlaybackState GetPlaybackState() const;
     /// The same with what a quiet took away. The decoder state is still empty for a clip that is not described.
     PlaybackState WakePlayback();
-    /// Tells rate and length of the clip, as they are now, to all decoder states that are still in use.
+    /// Tells the clip, its rate and its length, as they are now, to all decoder states that are still in use.
     void UpdateDecoderStates();
-    /// Before the instance opens another clip.
-    void ForgetClip();
+    /// From now on this is the instance's clip, which must be described first.
+    void TakeClip(std::shared_ptr<ParentMediaContainer> container);
     /// Tells the host's file manager how many files the clip has.
     void ReportFileCount() const;
     /// Video file of the first segment, for which the descriptive selectors answer; empty when there is none.

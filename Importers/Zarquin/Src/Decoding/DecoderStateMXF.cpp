@@ -90,6 +90,13 @@ void DecoderStateMXF::UpdateStreamInfo(int64_t ticksPerFrame, int64_t durationIn
     mParentMediaContainer.Set(std::move(container));
 }
 
+void DecoderStateMXF::TakeStreamOf(const DecoderStateMXF& other) {
+    const ScopedLock session = LockSession("TakeStreamOf");
+    if (mDecompressor) DestroySession();
+    mUnopenedDecompressor.reset();
+    mDecoderState.Set(other.mDecoderState.Get());
+}
+
 bool DecoderStateMXF::IsAVCOrHEVC() const {
     constexpr uint32_t kCodecs[] = {"avc "_codec, "avci"_codec, "hevc"_codec, "hvci"_codec};
     return std::ranges::find(kCodecs, GetCodecFourCC()) != std::end(kCodecs);
@@ -155,7 +162,8 @@ int32_t DecoderStateMXF::CreateSession(uint32_t decodeWidth, uint32_t decodeHeig
 
     const std::vector<uint8_t> parameterSets = essence ? TakeParameterSets(*essence) : std::vector<uint8_t>();
     if (parameterSets.empty()) return host::kOperationFailed;
-    const Pakrill::DecoderStateParameters& stream = mDecoderState->GetParameters();
+    const auto decoderState = mDecoderState.Get();
+    const Pakrill::DecoderStateParameters& stream = decoderState->GetParameters();
     ZEL_TRACE("DecoderStateMXF", 6,
               "Creating Session - Compressed Res: " << stream.mWidth << "x" << stream.mHeight
                                                     << ", Decompressed Res: " << decodeWidth << "x" << decodeHeight

@@ -70,7 +70,7 @@ void MediaFileDescriptor::SetArriRawEditUnitByteCount() {
 bool MediaFileDescriptor::CreateArriMxfClipReader() {
     ScopedLock lock(*mMutex, "CreateArriMxfClipReader");
     const bool isOpen = GetArriMxfFile() != nullptr;
-    if (isOpen && mArriClipReader->GetFileSize() >= mKnownSize) return true;
+    if (isOpen && mArriClipReader->GetFileSize() >= mStamp.mSize) return true;
     try {
         auto clipReader = std::make_shared<ArriRaw::DataIO::ArriMxfClipReader>(mFilePath);
         // In a file that has grown, requests go on with the old reader until the new one is ready for them.

@@ -10,11 +10,9 @@
 #include "mxf/IndexTables.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
-#include "zelcore/FileUtils.h"
 #include "zelcore/Strings.h"
 
 #include <ctime>
-#include <utility>
 
 namespace Zarquin {
 
@@ -55,18 +53,26 @@ std::vector<std::u16string> GetLocatedFiles(const Structural::GenericDescriptor*
 
 } // namespace
 
-void MediaFileDescriptor::InitializeGrowingFileStatus() {
+bool MediaFileDescriptor::InitializeGrowingFileStatus() {
     ScopedLock lock(*mMutex, "InitializeGrowingFileStatus");
-    if (!mMediaFileStatus) mMediaFileStatus.Set(MediaFileStatusTable::Instance()->FindAnyTime(mFilePath));
-    if (const auto status = mMediaFileStatus.Get()) {
-        mIsComplete = status->mFooterDetected.load();
-        return;
+    auto status = MediaFileStatusTable::Instance()->FindAnyTime(mFilePath);
+    if (status && !status->IsAboutFile()) {
+        ForgetFile(mFilePath);
+        status = nullptr;
     }
-    auto status = std::make_shared<MediaFileStatus>(mFilePath);
-    status->mFooterDetected = HasFooter() || HasFooterInLastPartition();
-    if (!status->mFooterDetected) status->SetMonitoredPath(mFilePath);
+    const bool isNew = !status;
+    if (isNew) status = std::make_shared<MediaFileStatus>(mFilePath);
+    mIsComplete = status->FindFooter([this] {
+        mIsComplete = false;
+        return HasFooter() || HasFooterInLastPartition();
+    });
+    if (isNew) {
+        if (!mIsComplete) status->SetMonitoredPath(mFilePath);
+        MediaFileStatusTable::Instance()->Insert(mFilePath, mStamp, status);
+    }
+    const auto known = mMediaFileStatus.Get();
     mMediaFileStatus.Set(status);
-    MediaFileStatusTable::Instance()->Insert(mFilePath, status);
+    return !known || known == status;
 }
 
 bool MediaFileDescriptor::IsGrowing() const {
@@ -96,7 +102,7 @@ void MediaFileDescriptor::BeginGrowingFileMonitoring() {
     mPartitionScanner = hasOwnRIP ? scanners->Find(mFilePath) : scanners->FindAnyTime(mFilePath);
     if (!mPartitionScanner && !hasOwnRIP) {
         mPartitionScanner = std::make_shared<PartitionScanner>(mFilePath);
-        scanners->Insert(mFilePath, mPartitionScanner);
+        scanners->Insert(mFilePath, mStamp, mPartitionScanner);
     }
     const auto reader = mReader.Get();
     if (!mPartitionScanner || !reader) return;
@@ -113,14 +119,18 @@ void MediaFileDescriptor::CheckGrowingFileCompletion() {
     ReadAfresh();
 }
 
-bool MediaFileDescriptor::CatchUp() {
-    uint64_t size = 0;
-    if (!zelcore::utility::FileUtils::GetFileSize(mFilePath, size)) return false;
+MediaFileDescriptor::Change MediaFileDescriptor::CatchUp() {
     ScopedLock lock(*mMutex, "CatchUp");
-    const uint64_t known = std::exchange(mKnownSize, size);
-    if (known == 0 || known == size) return false;
+    if (mIsReplaced) return Change::replaced;
+    const FileStamp stamp = FileStamp::Read(mFilePath);
+    const auto status = mMediaFileStatus.Get();
+    if (stamp == mStamp || stamp == FileStamp{}) return Change::none;
+    if (status && !status->IsAboutFile()) return Change::replaced;
+    const bool isFirstCall = mStamp == FileStamp{};
+    mStamp = stamp;
+    if (isFirstCall) return Change::none;
     ReadAfresh();
-    return true;
+    return Change::continued;
 }
 
 void MediaFileDescriptor::ReadAfresh() {

@@ -50,19 +50,6 @@ uint32_t GetBlockSize(bool smallBlocks) {
     return static_cast<uint32_t>(std::clamp<int64_t>(wholeBlocks, kSmallestBlock, kLargestBlock));
 }
 
-/// As every descriptor of the path sees it, also one that was not opened yet.
-bool IsPathGrowing(const std::u16string& path) {
-    const auto status = MediaFileStatusTable::Instance()->FindAnyTime(path);
-    const auto monitor = status ? status->mMonitor.Get() : nullptr;
-    return monitor && monitor->IsGrowing();
-}
-
-template <class Table>
-auto FindCached(const std::u16string& path, bool isGrowing) {
-    const auto table = Table::Instance();
-    return isGrowing ? table->FindAnyTime(path) : table->Find(path);
-}
-
 std::u16string GetText(const Types::UTF16String* text) { return text ? text->value() : std::u16string(); }
 
 } // namespace
@@ -87,12 +74,19 @@ void MediaFileDescriptor::OpenReaders(bool smallBlocks) {
         if (asyncReader->Open(mFilePath) >= 0) mAsyncFileReader.Set(std::move(asyncReader));
     }
     if (mReader) return;
+    if (!mMediaFileStatus) mStamp = FileStamp::Read(mFilePath);
     mDataSource = CreateCustomFileDataSource(mFilePath, GetBlockSize(smallBlocks));
     if (mDataSource->GetFileSize() == 0) return;
-    if (mKnownSize == 0) mKnownSize = mDataSource->GetFileSize();
     mReader.Set(std::make_shared<CustomReader>(mDataSource, MXFUtils::GetDictionary()));
-    InitializeGrowingFileStatus();
+    const bool isSameFile = InitializeGrowingFileStatus();
+    if (!isSameFile) {
+        mIsReplaced = true;
+        mPartitionMetadata.Reset();
+        mEditUnitByteCount = 0;
+    }
     ReadHeader();
+    const auto indexTable = mIndexTable.Get();
+    if (!isSameFile && indexTable) InitializeIndexTable(indexTable->GetBodySID(), indexTable->WasBuiltSpeculatively(), mVideoFormat->mCodec);
 }
 
 void MediaFileDescriptor::ReadHeader() {
@@ -188,12 +182,10 @@ std::shared_ptr<Metadata::PartitionMetadata> MediaFileDescriptor::GetPartitionMe
     ScopedLock lock(*mMutex, "GetPartitionMetadata");
     if (auto metadata = mPartitionMetadata.Get()) return metadata;
 
-    const bool isGrowing = IsPathGrowing(mFilePath);
-    auto metadata = FindCached<PartitionMetadataTable>(mFilePath, isGrowing);
+    auto metadata = PartitionMetadataTable::Instance()->Find(mFilePath);
     if (metadata) {
         if (MXFUtils::IsArriRawMetadata(*metadata))
-            mArriRawPictureEssenceDescriptor.Set(
-                FindCached<ArriRawPictureEssenceDescriptorTable>(mFilePath, isGrowing));
+            mArriRawPictureEssenceDescriptor.Set(ArriRawPictureEssenceDescriptorTable::Instance()->Find(mFilePath));
     } else if (const auto reader = mReader.Get()) {
         ZEL_PROFILE("Zarquin::GetPartitionMetadata", 1);
         MXFIO::Partition* partition =
@@ -202,12 +194,12 @@ std::shared_ptr<Metadata::PartitionMetadata> MediaFileDescriptor::GetPartitionMe
         metadata = LoadPartitionMetadata(partition, mFilePath, &arriRaw);
         if (!metadata) return {};
         if (arriRaw.mPictureDescriptor) {
-            ArriRawPictureEssenceDescriptorTable::Instance()->Insert(mFilePath, arriRaw.mPictureDescriptor);
+            ArriRawPictureEssenceDescriptorTable::Instance()->Insert(mFilePath, mStamp, arriRaw.mPictureDescriptor);
             mArriRawPictureEssenceDescriptor.Set(arriRaw.mPictureDescriptor);
             mArriRawMetadataSet = arriRaw.mSet;
             mArriRawDescriptorDefinition = arriRaw.mDefinition;
         }
-        PartitionMetadataTable::Instance()->Insert(mFilePath, metadata);
+        PartitionMetadataTable::Instance()->Insert(mFilePath, mStamp, metadata);
     }
     mPartitionMetadata.Set(metadata);
     return metadata;
@@ -274,7 +266,8 @@ void MediaFileDescriptor::SetIndexTable(std::shared_ptr<IndexTable> indexTable) 
 void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculative, uint32_t codec) {
     ScopedLock lock(*mMutex, "InitializeIndexTable");
     const bool isGrowing = IsGrowing();
-    auto indexTable = FindCached<MetaIndexTable>(mFilePath, isGrowing);
+    const auto tables = MetaIndexTable::Instance();
+    auto indexTable = isGrowing ? tables->FindAnyTime(mFilePath) : tables->Find(mFilePath);
     // The same file may stand elsewhere in another clip, or hold several bodies.
     const bool isNew =
         !indexTable || indexTable->GetBodySID() != bodySID || indexTable->GetOffsetInShot() != mStartPosition;
@@ -286,12 +279,13 @@ void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculativ
             std::make_shared<IndexTable>(mFilePath, mPartitionScanner, bodySID, mStartPosition, isICR, speculative);
     }
     if (codec != 0) indexTable->SetCodec(codec);
+    const FileStamp stamp = mStamp;
     lock.Unlock(); // the table reads through a file of its own, which may take long
     ZEL_TRACE("Zarquin.IndexTable", 6,
               (isNew ? "Building" : "Refreshing") << " the index of " << UTF16ToUTF8String(mFilePath));
     indexTable->Refresh();
     // Only when it is whole: until then, requests go on with the old one.
-    if (isNew) MetaIndexTable::Instance()->Insert(mFilePath, indexTable);
+    if (isNew) tables->Insert(mFilePath, stamp, indexTable);
     SetIndexTable(indexTable);
 }
 

@@ -1,14 +1,60 @@
 #include "FileModel/MediaFileStatus.h"
 
 #include "FileModel/GrowingFileMonitor.h"
+#include "HSX/File.h"
 #include "zelcore/Debug.h"
+
+#include <algorithm>
 
 namespace {
 constexpr const char* kCategory = "Zarquin.GrowingFileMonitor";
 const char* ToText(bool value) { return value ? "true" : "false"; }
+
+/** Bytes from the middle and the end of a file that was `size` bytes long. Identifiers would not do: some writers give
+ *  all their files the same ones, and recorders write their headers anew when they end. */
+std::vector<uint8_t> ReadSamples(const std::u16string& path, uint64_t size) {
+    constexpr uint64_t kSampleSize = 4096;
+    std::vector<uint8_t> samples;
+    HSX::File file;
+    file.SetBufferSize(kSampleSize);
+    if (file.Open(path, HSX::kFileAccessRead, false) < 0) return samples;
+    for (const uint64_t end : {size / 2, size}) {
+        const uint64_t start = end - std::min(end, kSampleSize);
+        const size_t known = samples.size();
+        samples.resize(known + end - start);
+        uint32_t count = 0;
+        file.SetFilePointer(static_cast<int64_t>(start), HSX::File::kFromStart);
+        file.Read(samples.data() + known, static_cast<uint32_t>(end - start), count);
+        samples.resize(known + count);
+    }
+    return samples;
+}
+
 } // namespace
 
+bool MediaFileStatus::IsAboutFile() {
+    zelcore::threads::ScopedLock lock(mMutex, "IsAboutFile");
+    const FileStamp stamp = FileStamp::Read(mFilePath);
+    if (stamp == mStamp) return true;
+    if (mFooterDetected || stamp.mFile != mStamp.mFile || stamp.mSize < mStamp.mSize ||
+        ReadSamples(mFilePath, mStamp.mSize) != mSamples)
+        return false;
+    mStamp = stamp;
+    mSamples = ReadSamples(mFilePath, mStamp.mSize);
+    return true;
+}
+
+bool MediaFileStatus::FindFooter(const std::function<bool()>& test) {
+    zelcore::threads::ScopedLock lock(mMutex, "FindFooter");
+    if (mFooterDetected || mTested == mStamp) return mFooterDetected;
+    mFooterDetected = test();
+    mTested = mStamp;
+    if (!mFooterDetected) mSamples = ReadSamples(mFilePath, mStamp.mSize);
+    return mFooterDetected;
+}
+
 void MediaFileStatus::SetMonitoredPath(const std::u16string& path) {
+    zelcore::threads::ScopedLock lock(mMutex, "SetMonitoredPath");
     ZEL_TRACE(kCategory, 6, "Footer detected: " << ToText(mFooterDetected));
     const auto monitor = mMonitor.Get();
     if (monitor && monitor->GetFilePath() == path) return;
@@ -21,6 +67,7 @@ void MediaFileStatus::SignalCompletion() { mCompletionSignalled = true; }
 
 bool MediaFileStatus::CheckCompletion(const std::function<bool()>& hasFooter) {
     if (!mCompletionSignalled.exchange(false)) return false;
+    zelcore::threads::ScopedLock lock(mMutex, "CheckCompletion");
     mFooterDetected = hasFooter();
     ZEL_TRACE(kCategory, 6, "Growing file monitor signaled completion. Footer detected: " << ToText(mFooterDetected));
     return true;

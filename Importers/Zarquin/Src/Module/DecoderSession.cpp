@@ -92,9 +92,13 @@ bool Zarquin::EnsureDecoderState() {
 }
 
 void Zarquin::UpdateDecoderStates() {
-    for (const auto& inUse : mDecoderStatesInUse)
-        if (const auto state = inUse.lock())
-            state->UpdateStreamInfo(mTicksPerFrame, CountFrames(*mContainer, *GetFirstVideoFile()), mContainer);
+    for (const auto& inUse : std::vector(mDecoderStatesInUse)) {
+        const auto state = inUse.lock();
+        if (!state) continue;
+        const bool isOfReplacedClip = state->GetParentMediaContainer() != mContainer;
+        if (isOfReplacedClip && EnsureDecoderState()) state->TakeStreamOf(*mDecoderState);
+        state->UpdateStreamInfo(mTicksPerFrame, CountFrames(*mContainer, *GetFirstVideoFile()), mContainer);
+    }
 }
 
 } // namespace Zarquin

@@ -1,7 +1,9 @@
 #include "ArriMxf/ArriMxf.h"
 #include "Audio/AudioHandler.h"
+#include "Brastel/MainConceptDecoder.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
+#include "Decoding/DecoderStateMXF.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "FileModel/OperationalPatterns.h"
@@ -18,6 +20,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <tuple>
 
 namespace Zarquin {
 namespace {
@@ -49,7 +52,11 @@ public:
     void PrepareAudioHandler();
 
 private:
-    void CatchUpWithFiles();
+    /// False when a file was replaced and the new one cannot be opened.
+    bool CatchUpWithFiles();
+    /// A camera has gone on in another file.
+    bool HasOtherSegments() const;
+    bool OpenReplacedClip();
     void FindContent(const Structural::Preface& preface);
     int32_t DescribePictures();
     int32_t DescribeSound();
@@ -73,13 +80,15 @@ private:
     Zarquin& mClip;
     host::FileAccessRecord& mAccess;
     host::FileInformationRecord& mRecord;
-    const std::shared_ptr<MediaFileDescriptor> mVideoFile; ///< of the first segment
-    bool mHasPicture = false, mHasSound = false;           ///< to be described
+    std::shared_ptr<MediaFileDescriptor> mVideoFile; ///< of the first segment
+    bool mHasPicture = false, mHasSound = false;     ///< to be described
     VideoFormatInfo mFormat;
     WideStringPair mStartTimecode;
     bool mHasGrown = false;                       ///< one of its files, since the last description
     std::shared_ptr<const TrackAudioInfo> mSound; ///< of the first sound file; empty for a silent clip
     std::string mSoundIdentity;                   ///< names the clip's sound in the host's cache
+    /// May wait for a decoder when it dies, and then not under the lock that Run needs.
+    std::shared_ptr<DecoderStateMXF> mReplacedState;
 };
 
 int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformationRecord& record) {
@@ -97,8 +106,9 @@ int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformatio
 int32_t Zarquin::Description::Run() {
     int32_t result = host::kCannotOpenFile;
     try {
-        CatchUpWithFiles();
-        const auto preface = mVideoFile && mVideoFile->OpenFile(false) ? mVideoFile->GetPreface() : nullptr;
+        const bool isCurrent = CatchUpWithFiles();
+        const auto preface =
+            isCurrent && mVideoFile && mVideoFile->OpenFile(false) ? mVideoFile->GetPreface() : nullptr;
         if (!preface) return host::kCannotOpenFile;
         FindContent(*preface);
         if (mHasPicture)
@@ -115,15 +125,45 @@ int32_t Zarquin::Description::Run() {
     return result;
 }
 
-void Zarquin::Description::CatchUpWithFiles() {
+bool Zarquin::Description::CatchUpWithFiles() {
+    bool isReplaced = false;
+    const auto catchUp = [&](const std::shared_ptr<MediaFileDescriptor>& file) {
+        const auto change = file ? file->CatchUp() : MediaFileDescriptor::Change::none;
+        mHasGrown |= change == MediaFileDescriptor::Change::continued;
+        isReplaced |= change == MediaFileDescriptor::Change::replaced;
+    };
+    for (const auto& segment : Segments()) {
+        catchUp(segment->GetVideoFileDescriptor());
+        const auto soundFiles = segment->mAudioFiles.Get();
+        std::ranges::for_each(*soundFiles, catchUp);
+    }
+    if ((isReplaced || (mHasGrown && HasOtherSegments())) && !OpenReplacedClip()) return false;
     for (const auto& segment : Segments()) {
         const auto videoFile = segment->GetVideoFileDescriptor();
-        if (!videoFile || !videoFile->OpenFile(false)) continue;
-        videoFile->CheckGrowingFileCompletion();
-        mHasGrown |= videoFile->CatchUp();
-        const auto soundFiles = segment->mAudioFiles.Get();
-        for (const auto& file : *soundFiles) mHasGrown |= file && file->CatchUp();
+        if (videoFile && videoFile->OpenFile(false)) videoFile->CheckGrowingFileCompletion();
     }
+    return true;
+}
+
+bool Zarquin::Description::HasOtherSegments() const {
+    const auto place = [](const std::shared_ptr<MediaSegment>& segment) {
+        return std::tuple(segment->mPath, segment->mStart, segment->mDuration);
+    };
+    ParentMediaContainer container;
+    container.BuildSegments(mVideoFile->mFilePath);
+    return !std::ranges::equal(container.mSegments, Segments(), {}, place, place);
+}
+
+/// Nothing that is known of the old files holds, not even which files the clip has.
+bool Zarquin::Description::OpenReplacedClip() {
+    ZEL_TRACE("Zarquin", 6, "The clip was replaced: " << zelcore::string::UTF16ToUTF8String(mAccess.path));
+    auto container = std::make_shared<ParentMediaContainer>();
+    if (!container->Initialize(mAccess.path)) return false; // perhaps later: somebody may be writing it
+    mReplacedState = mClip.mDecoderState;
+    mClip.TakeClip(std::move(container));
+    MainConceptDecoder::PurgePoolByID(mClip.mImporterID);
+    mVideoFile = mClip.GetFirstVideoFile();
+    return true;
 }
 
 Zarquin::VideoTiming Zarquin::Description::GetTiming(const MediaSegment& segment) const {

@@ -45,7 +45,10 @@ int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) 
     mImportID = record.importId;
     mImporterID = record.importerId;
     try {
-        if (!mContainer->mSegments.empty() && !HoldsFile(*mContainer, path)) ForgetClip();
+        if (!mContainer->mSegments.empty() && !HoldsFile(*mContainer, path)) {
+            TakeClip(std::make_shared<ParentMediaContainer>());
+            mDecoderStatesInUse.clear();
+        }
         if (!mContainer->Initialize(path)) {
             ZEL_TRACE("Zarquin", 5, "OnOpenFile() cannot open " << zelcore::string::UTF16ToUTF8String(path));
             return host::kNoSegments;
@@ -61,12 +64,11 @@ int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) 
     return host::kNoError;
 }
 
-void Zarquin::ForgetClip() {
+void Zarquin::TakeClip(std::shared_ptr<ParentMediaContainer> container) {
     mDecoderState.reset();
-    mDecoderStatesInUse.clear();
     mEssenceDescriptor.reset();
     mWrapperDescription.clear();
-    mContainer = std::make_shared<ParentMediaContainer>();
+    mContainer = std::move(container);
     mSupport = std::make_shared<EssenceDescriptorSupport>(mContainer);
 }
 

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+/** What the file system tells of the file at a path. Two are equal when it is the same file and nobody has written to
+ * it in between. */
+struct FileStamp {
+    uint64_t mFile = 0; ///< differs between files that exist at the same time
+    uint64_t mSize = 0;
+    /// Nanoseconds since 1970. The second one moves also when a program sets the first one back.
+    uint64_t mModificationTime = 0, mChangeTime = 0;
+
+    /// All 0 where there is no file.
+    static FileStamp Read(const std::u16string& path);
+    bool operator==(const FileStamp&) const = default;
+};
