@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <thread>
 
 // Clips that are described again, quieted and deleted.
@@ -63,10 +64,16 @@ TEST(ClipsOverTime, WhatHasGrownPlaysAndSounds) {
 
 TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
     const HostedImporter importer;
-    for (const char* name : {"dnxhr-narrow.mxf", "prores-narrow.mxf"}) {
+    struct Case {
+        const char* name;
+        std::optional<int64_t> duration; ///< in the metadata, also at the end
+    };
+    constexpr Case kCases[] = {{"dnxhr-narrow.mxf", {}}, {"prores-narrow.mxf", {}}, {"prores-narrow.mxf", -1}};
+    for (const auto& [name, duration] : kCases) {
         SCOPED_TRACE(name);
         const TemporaryFolder folder;
         Footage footage(name, 3);
+        footage.options.duration = duration;
         footage.options.editUnitsPerPartition = 50;
         footage.options.index = name[0] == 'd' ? IndexPlace::header : IndexPlace::following;
         OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
@@ -89,6 +96,30 @@ TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
             ExpectCountedSamples(clip, 0);
         }
     }
+}
+
+TEST(ClipsOverTime, ARecordingHasALengthBeforeItsIndex) {
+    auto& settings = zelcore::debug::DebugDatabase::Instance();
+    settings.SetEntry("host.GrowingFileInterval", "1");
+    const HostedImporter importer;
+    const TemporaryFolder folder;
+    std::vector<std::unique_ptr<DescribedClip>> clips;
+    for (const char* name : {"prores-narrow.mxf", "ntsc-non-drop.mxf"}) {
+        Footage footage(name, 3);
+        footage.options.editUnitsPerPartition = 12;
+        OP1aWriter(folder / name, {{}}, footage.options).Append(footage.units);
+        clips.push_back(std::make_unique<DescribedClip>(importer, folder / name));
+    }
+    for (int round = 0; round < 3; ++round) {
+        for (const auto& clip : clips) {
+            EXPECT_EQ(clip->information->videoDuration, 1);
+            EXPECT_EQ(clip->information->audioDuration, 1920);
+            EXPECT_EQ(clip->information->isGrowing, round == 0) << "the writer pauses";
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(1020));
+        for (const auto& clip : clips) EXPECT_EQ(clip->DescribeAgain(), host::kNoError);
+    }
+    settings.RemoveEntry("host.GrowingFileInterval");
 }
 
 TEST(ClipsOverTime, AWriterMayPause) {

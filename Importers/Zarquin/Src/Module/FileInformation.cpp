@@ -312,7 +312,8 @@ void Zarquin::Description::SettleLength() {
     if (Segments().size() > 1) return AddUpSegments();
     if (mRecord.videoDuration >= 0 && mVideoFile->HasFooter()) return;
 
-    const int64_t frames = FindTrueLength();
+    // There is the picture by which the codec was recognised, also while no index tells of it.
+    const int64_t frames = std::max<int64_t>(FindTrueLength(), mRecord.hasVideo ? 1 : 0);
     mRecord.videoDuration = mFormat.mDuration = frames;
     mVideoFile->SetVideoFormatInfo(mFormat);
     if (mRecord.hasAudio && frames > 0) FitSoundTo(frames);
@@ -329,14 +330,12 @@ void Zarquin::Description::AddUpSegments() {
 int64_t Zarquin::Description::FindTrueLength() {
     int64_t frames = mRecord.videoDuration;
     const auto essence = mClip.mContainer->mEssenceDescriptor.Get();
-    if (mFormat.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kProxy)) {
-        const int64_t indexed = mVideoFile->GetIndexTable()->GetDuration() - essence->mTrackOrigin;
-        return indexed < 1 && mVideoFile->IsGrowing() ? 1 : indexed;
-    }
+    if (mFormat.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kProxy))
+        return mVideoFile->GetIndexTable()->GetDuration() - essence->mTrackOrigin;
     const int64_t origin = essence ? essence->mTrackOrigin : 0;
     if (frames < 0 && mVideoFile->HasFooter()) {
-        int64_t counted = 0;
-        return mVideoFile->GetDuration(counted) == host::kNoError ? std::max<int64_t>(counted - origin, 0) : frames;
+        const int64_t counted = CountIndexedFrames();
+        return counted > 0 ? std::max<int64_t>(counted - origin, 0) : frames;
     }
     // The maker's library has counted the whole frames, and reads no others. An estimate would keep seconds back.
     uint64_t whole = 0;
