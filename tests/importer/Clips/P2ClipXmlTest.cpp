@@ -58,8 +58,13 @@ TEST(P2ClipXml, RecordsAreReadOnceForAMediaFile) {
     EXPECT_EQ(GetP2ClipRecord(media).mOffsetInShot, 5u);
     EXPECT_EQ(GetP2ClipRecord(media).mNextGlobalClipID, u"");
 
-    std::filesystem::remove(folder / "A/CONTENTS/CLIP/2.XML");
-    EXPECT_EQ(GetP2ClipRecord(media).mGlobalClipID, u"P2ClipXml");
+    const std::filesystem::path xml = folder / "A/CONTENTS/CLIP/2.XML";
+    std::filesystem::copy_file(folder / "A/CONTENTS/CLIP/1.XML", xml,
+                               std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::last_write_time(xml, std::filesystem::last_write_time(xml) + std::chrono::seconds(2));
+    EXPECT_EQ(GetP2ClipRecord(media).mDuration, 0u) << "the camera has written it anew";
+    std::filesystem::remove(xml);
+    EXPECT_EQ(GetP2ClipRecord(media).mGlobalClipID, u"P2ClipXml single");
     std::filesystem::last_write_time(HSX::ToSystemPath(media), std::filesystem::file_time_type::clock::now());
     EXPECT_EQ(GetP2ClipRecord(media).mGlobalClipID, u"");
     EXPECT_EQ(FindP2ClipPath(u""), u"") << "clips without identifier are not related";

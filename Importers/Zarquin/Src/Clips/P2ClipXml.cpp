@@ -15,8 +15,14 @@ using namespace DOMUtils;
 
 namespace {
 
-P2Cache<P2ClipRecord>& P2ClipRecordCache() {
-    static P2Cache<P2ClipRecord> cache;
+struct KnownClip {
+    P2ClipRecord mRecord;
+    std::u16string mXmlPath;
+    uint64_t mXmlTime;
+};
+
+P2Cache<KnownClip>& P2ClipRecordCache() {
+    static P2Cache<KnownClip> cache;
     return cache;
 }
 
@@ -24,6 +30,12 @@ P2Cache<P2ClipRecord>& P2ClipRecordCache() {
 std::map<std::u16string, std::u16string>& P2ClipPathIndex() {
     static std::map<std::u16string, std::u16string> index;
     return index;
+}
+
+/// 0 for a file that is not there.
+uint64_t GetModificationTime(const std::u16string& path) {
+    uint64_t time = 0;
+    return HSX::File::GetLastModificationTime(path, time) < 0 ? 0 : time;
 }
 
 /// Holds all that the system reads; null for other documents.
@@ -69,14 +81,18 @@ P2ClipRecord ReadP2ClipXml(const std::u16string& clipXmlPath) {
 }
 
 P2ClipRecord GetP2ClipRecord(const std::u16string& mediaPath) {
-    uint64_t time = 0;
-    if (HSX::File::GetLastModificationTime(mediaPath, time) < 0) time = 0;
-    if (const auto known = P2ClipRecordCache().Find(mediaPath, time)) return *known;
-
-    const P2ClipRecord record = ReadP2ClipXml(MakeP2ClipFilePath(mediaPath, P2Place::existing, u"XML"));
+    const uint64_t time = GetModificationTime(mediaPath);
+    if (const auto known = P2ClipRecordCache().Find(mediaPath, time)) {
+        // The camera writes the XML file behind the media file, and again when the recording goes on in another clip.
+        const uint64_t xmlTime = GetModificationTime(known->mXmlPath);
+        if (xmlTime == 0 || xmlTime == known->mXmlTime) return known->mRecord;
+    }
+    const std::u16string xmlPath = MakeP2ClipFilePath(mediaPath, P2Place::existing, u"XML");
+    const uint64_t xmlTime = GetModificationTime(xmlPath);
+    const P2ClipRecord record = ReadP2ClipXml(xmlPath);
     zelcore::threads::ScopedLock lock(P2CacheMutex());
     if (!record.mGlobalClipID.empty()) P2ClipPathIndex()[record.mGlobalClipID] = mediaPath;
-    P2ClipRecordCache().Store(mediaPath, time, record);
+    P2ClipRecordCache().Store(mediaPath, time, {record, xmlPath, xmlTime});
     return record;
 }
 
