@@ -222,30 +222,42 @@ TEST(ClipsOverTime, ADeletedClipHoldsNoHandle) {
 
 TEST(ClipsOverTimeThreads, RequestsGoOnWhileAnIndexIsBuilt) {
     const HostedImporter importer;
-    const TemporaryFolder folder;
-    Footage footage("h264-closed.h264", 48);
-    footage.options.editUnitsPerPartition = 12;
-    OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
-    writer.Append(footage.Cut(0, 36));
-    DescribedClip clip(importer, folder / "clip.mxf");
-    const HostedPlayer player(clip);
-    const host::FrameFormat format = clip.GetOwnFormat();
-    writer.Append(footage.Cut(36, 12));
-    writer.Finish();
+    for (const char* name : {"h264-closed.h264", "prores-narrow.mxf"}) {
+        SCOPED_TRACE(name);
+        const TemporaryFolder folder;
+        Footage footage(name, 48);
+        footage.options.editUnitsPerPartition = 12;
+        footage.options.duration = -1;
+        const auto places = static_cast<int64_t>(footage.units.size());
+        OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+        const auto append = [&](int64_t first, int64_t end) {
+            for (; first < end; ++first) writer.Append(footage.Cut(first % places, 1));
+        };
+        append(0, 36);
+        DescribedClip clip(importer, folder / "clip.mxf");
+        const HostedPlayer player(clip);
+        const host::FrameFormat format = clip.GetOwnFormat();
+        EXPECT_GE(clip.information->videoDuration, 23);
+        append(36, 48);
+        writer.Finish();
 
-    int64_t frame = 0;
-    zelcore::debug::SetTraceSink([&](const char*, int, std::string_view text) {
-        if (!text.starts_with("Building the index")) return;
-        for (const int64_t end = frame + 10; frame < end; ++frame) {
-            ASSERT_EQ(player.Start(frame, format), host::kNoError);
-            ASSERT_NO_FATAL_FAILURE(footage.ExpectPicture(player.WaitForPicture(frame), frame));
-        }
-    });
-    zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 6);
-    EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
-    zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 0);
-    zelcore::debug::SetTraceSink({});
-    EXPECT_GT(frame, 0) << "no picture came while an index was built";
+        int64_t frame = 0;
+        zelcore::debug::SetTraceSink([&](const char*, int, std::string_view text) {
+            if (!text.starts_with("Building the index")) return;
+            EXPECT_EQ(clip.ReadSound(5000, 1)[0] * 32768, 5000);
+            EXPECT_TRUE(clip.GetPicture(frame, format));
+            for (const int64_t end = frame + 10; frame < end; ++frame) {
+                ASSERT_EQ(player.Start(frame, format), host::kNoError);
+                ASSERT_NO_FATAL_FAILURE(footage.ExpectPicture(player.WaitForPicture(frame), frame % places));
+            }
+        });
+        zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 6);
+        EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
+        zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 0);
+        zelcore::debug::SetTraceSink({});
+        EXPECT_GT(frame, 0) << "no picture came while an index was built";
+        EXPECT_EQ(clip.information->videoDuration, 48);
+    }
 }
 
 TEST(ClipsOverTimeThreads, AcceptedRequestsOutliveAQuiet) {

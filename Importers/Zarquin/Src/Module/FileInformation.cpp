@@ -213,6 +213,9 @@ int32_t Zarquin::Description::DescribePictures() {
         const int32_t result = mClip.GetVideoSourceInfo(i, mRecord, mFormat, mStartTimecode);
         if (result != host::kNoError) return result;
 
+        // Who reads the clip meanwhile goes on with the length that was known, until the true one is found.
+        const int64_t known = file->mVideoFormat->mDuration;
+        if (mFormat.mDuration <= 0 && known > 0) mFormat.mDuration = known;
         file->SetVideoFormatInfo(mFormat);
         file->SetStartTimecode(mStartTimecode);
         if (!mFormat.mClipName.empty()) mRecord.clipName.Set(mFormat.mClipName);
@@ -306,7 +309,8 @@ void Zarquin::Description::PrepareAudioHandler() {
 }
 
 void Zarquin::Description::SettleLength() {
-    if (mRecord.hasVideo && !mRecord.hasAudio && mVideoFile->mVideoFormat->mDuration == 1)
+    const bool isLengthTold = mRecord.videoDuration > 0;
+    if (mRecord.hasVideo && !mRecord.hasAudio && isLengthTold && mVideoFile->mVideoFormat->mDuration == 1)
         mRecord.video.isSingleFrame = 1;
     mClip.ReportFileCount();
     if (Segments().size() > 1) return AddUpSegments();
