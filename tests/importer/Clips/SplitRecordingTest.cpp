@@ -87,14 +87,15 @@ std::string Copy(const HostedClip& clip, const fs::path& folder) {
     return path;
 }
 
-/// The recording in as many files on a camera's card. Answers one in the middle.
-std::string WriteCard(const fs::path& card, const Recording& recording) {
+/// The first files of the recording on a camera's card, as far as they are not there. Answers the second one.
+std::string WriteCard(const fs::path& card, const Recording& recording, size_t files = kFiles) {
     const fs::path clips = card / "CONTENTS/CLIPS001", clip = clips / "AA0001";
     fs::create_directories(clip);
     std::ofstream(clips / "INDEX.MIF") << "index";
-    Bytes list = Bytes{'C', 'I', 1, 0} + Bytes(52) + Number(kFiles, 4);
-    for (size_t i = 0; i < kFiles; ++i) {
-        recording.Write(clip / ("AA00010" + std::to_string(i + 1) + ".MXF"), i * kFramesInFile, kFramesInFile);
+    Bytes list = Bytes{'C', 'I', 1, 0} + Bytes(52) + Number(files, 4);
+    for (size_t i = 0; i < files; ++i) {
+        const fs::path file = clip / ("AA00010" + std::to_string(i + 1) + ".MXF");
+        if (!fs::exists(file)) recording.Write(file, i * kFramesInFile, kFramesInFile);
         list = list + Bytes{static_cast<uint8_t>(i + 1), 0, 0, 0} + Number(kFramesInFile, 4);
     }
     std::ofstream(clip / "AA0001.CIF", std::ios::binary) << std::string(list.begin(), list.end());
@@ -129,4 +130,22 @@ TEST(SplitRecording, PlaysLikeOneFileAndSoDoesItsCopy) {
     }
     EXPECT_EQ(ReadSound(split), ReadSound(whole));
     EXPECT_EQ(ReadSound(copy), ReadSound(whole));
+}
+
+TEST(SplitRecording, GoesOnWhileItIsOpen) {
+    const test_support::TemporaryFolder folder;
+    const Recording recording(folder);
+    recording.Write(folder / "whole.mxf", 0, kFrames);
+    const test_support::HostedImporter importer;
+    HostedClip whole(importer, folder / "whole.mxf");
+    Open(whole);
+    HostedClip split(importer, WriteCard(folder / "CARD", recording, 2));
+    ASSERT_EQ(split.Open(), host::kNoError);
+    ASSERT_EQ(split.Describe(), host::kNoError);
+    EXPECT_EQ(split.information->videoDuration, int64_t{2 * kFramesInFile});
+    WriteCard(folder / "CARD", recording);
+    ASSERT_EQ(split.DescribeAgain(), host::kNoError);
+    EXPECT_EQ(split.information->videoDuration, int64_t{kFrames});
+    EXPECT_TRUE(ReadPicture(split, kFrames - 1) == ReadPicture(whole, kFrames - 1));
+    EXPECT_EQ(ReadSound(split), ReadSound(whole));
 }

@@ -54,7 +54,7 @@ public:
 private:
     /// False when a file was replaced and the new one cannot be opened.
     bool CatchUpWithFiles();
-    /// A camera has gone on in another file.
+    /// The camera has gone on in another file.
     bool HasOtherSegments() const;
     bool OpenReplacedClip();
     void FindContent(const Structural::Preface& preface);
@@ -137,7 +137,10 @@ bool Zarquin::Description::CatchUpWithFiles() {
         const auto soundFiles = segment->mAudioFiles.Get();
         std::ranges::for_each(*soundFiles, catchUp);
     }
-    if ((isReplaced || (mHasGrown && HasOtherSegments())) && !OpenReplacedClip()) return false;
+    // The pieces of a split recording may all be finished when the camera begins the next one.
+    const bool isOpenSplitClip = Segments().size() > 1 && mClip.mEssenceDescriptor;
+    if (!isReplaced && (mHasGrown || isOpenSplitClip)) isReplaced = HasOtherSegments();
+    if (isReplaced && !OpenReplacedClip()) return false;
     for (const auto& segment : Segments()) {
         const auto videoFile = segment->GetVideoFileDescriptor();
         if (videoFile && videoFile->OpenFile(false)) videoFile->CheckGrowingFileCompletion();
