@@ -91,6 +91,7 @@ TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
             const int64_t last = clip.information->videoDuration - 1;
             // Without the file's end the length is a careful guess, or what the index knows.
             ASSERT_GE(last, isFinished ? 209 : 80);
+            EXPECT_EQ(clip.information->isGrowing, !isFinished);
             ASSERT_EQ(player.Start(last, clip.GetOwnFormat()), host::kNoError);
             footage.ExpectPicture(player.WaitForPicture(last), last % 3);
             ExpectCountedSamples(clip, 0);

@@ -110,6 +110,8 @@ void MediaFileDescriptor::ReadHeader() {
         timer.Start();
         mHasRIP = reader->loadRIP();
         mIsGeneratedRIP = false;
+        // It is the last thing that a recorder writes into the file.
+        if (mHasRIP && mIsComplete && !mHasExternalEssence) ResetMediaFileStatus();
         ZEL_TRACE("Zarquin", 7, "loadRIP() time: " << timer.GetElapsedMilliseconds() << " ms");
         ZEL_TRACE("Zarquin", 7,
                   "MXF RIP is present in file: " << UTF16ToUTF8String(mFilePath) << " : " << (mHasRIP ? "yes" : "no"));
