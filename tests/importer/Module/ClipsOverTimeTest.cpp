@@ -144,6 +144,49 @@ TEST(ClipsOverTime, AWriterMayPause) {
     settings.RemoveEntry("host.GrowingFileInterval");
 }
 
+TEST(ClipsOverTime, ARecordingMayEndWhileItIsDescribed) {
+    const HostedImporter importer;
+    for (const char* name : {"prores-narrow.mxf", "h264-closed.h264"})
+        for (const char* moment : {"Open video files", "Building the index", "Refreshing the index"}) {
+            SCOPED_TRACE(std::string(name) + ", " + moment);
+            const TemporaryFolder folder;
+            Footage footage(name, 48);
+            footage.options.editUnitsPerPartition = 12;
+            OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+            const auto append = [&](int64_t first, int64_t end) {
+                for (; first < end; ++first) writer.Append(footage.Cut(first % std::ssize(footage.units), 1));
+            };
+            append(0, 30);
+            DescribedClip clip(importer, folder / "clip.mxf");
+            append(30, 36);
+            bool hasEnded = false;
+            zelcore::debug::SetTraceSink([&](const char*, int, std::string_view text) {
+                if (hasEnded || !text.starts_with(moment)) return;
+                hasEnded = true;
+                append(36, 48);
+                writer.Finish();
+            });
+            zelcore::debug::SetTraceLevel("Zarquin", 6);
+            zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 6);
+            EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
+            zelcore::debug::SetTraceLevel("Zarquin", 0);
+            zelcore::debug::SetTraceLevel("Zarquin.IndexTable", 0);
+            zelcore::debug::SetTraceSink({});
+            const int64_t frames = clip.information->videoDuration;
+            EXPECT_TRUE(frames == 48 || (frames >= 23 && clip.information->isGrowing)) << frames;
+            if (!hasEnded) writer.Finish();
+            ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+            const DescribedClip other(importer, folder / "clip.mxf");
+            for (const HostedClip* described :
+                 {static_cast<const HostedClip*>(&clip), static_cast<const HostedClip*>(&other)}) {
+                EXPECT_EQ(described->information->videoDuration, hasEnded ? 48 : 36);
+                ExpectCountedSamples(*described, 0);
+                EXPECT_TRUE(
+                    described->GetPicture(described->information->videoDuration - 1, described->GetOwnFormat()));
+            }
+        }
+}
+
 TEST(ClipsOverTime, AnotherFileUnderTheNameIsAnotherClip) {
     struct Recording {
         size_t first, frames; ///< of the footage, whose key frames are 12 apart
