@@ -58,7 +58,7 @@ std::optional<int64_t> GroupOrder::ReadNumber(int64_t storedPosition, const Read
 /// The numbers of a group grow by equal steps. A damaged picture leaves a gap, or was the last one to be shown.
 void GroupOrder::PlaceDamagedPicture() {
     const auto getStep = [](const Picture& a, const Picture& b) { return b.number - a.number; };
-    int64_t step = INT64_MAX;
+    int64_t step = mShown.size() > 1 ? INT64_MAX : 1;
     for (size_t i = 1; i < mShown.size(); ++i) step = std::min(step, getStep(mShown[i - 1], mShown[i]));
     auto before =
         std::ranges::adjacent_find(mShown, [&](const Picture& a, const Picture& b) { return getStep(a, b) > step; });
