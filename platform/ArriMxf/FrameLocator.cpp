@@ -3,6 +3,9 @@
 #include "ArriMxf/CallbackSource.h"
 #include "mxf/Exceptions.h"
 
+#include <algorithm>
+#include <map>
+
 namespace ArriMxf {
 
 using namespace MSDK::Pro;
@@ -26,6 +29,35 @@ bool IsFrameMetadata(const KLV::Key& key) {
 }
 
 bool IsWhole(const Element& element) { return element.header.valueLength <= element.written; }
+
+/// Of the packets beside one, all pictures are of one kind. So are the ends of the essence: pictures may lie there.
+UniversalLabel GetKind(const std::vector<Element>& elements, size_t i) {
+    const bool isPicture = i >= elements.size() || IsPicture(elements[i].header.key);
+    return isPicture ? UniversalLabel() : elements[i].header.key.label();
+}
+
+/** Where the pictures begin. All frames are laid out alike: what stands between two packets that otherwise have a
+ *  picture between them is one that lost its key. */
+std::vector<uint64_t> FindPictures(const std::vector<Element>& elements) {
+    std::map<UniversalLabel, size_t> before, behind;
+    for (size_t i = 0; i < elements.size(); ++i) {
+        if (!IsPicture(elements[i].header.key)) continue;
+        if (i > 0) ++before[GetKind(elements, i - 1)];
+        ++behind[GetKind(elements, i + 1)];
+    }
+    const auto isMostFrequent = [](const auto& counts, const UniversalLabel& kind) {
+        const auto most = std::ranges::max_element(counts, {}, [](const auto& count) { return count.second; });
+        return most != counts.end() && kind == most->first;
+    };
+    std::vector<uint64_t> pictures;
+    for (size_t i = 0; i < elements.size(); ++i) {
+        const bool hasLostKey = !IsFrameMetadata(elements[i].header.key) &&
+                                (i == 0 || isMostFrequent(before, GetKind(elements, i - 1))) &&
+                                isMostFrequent(behind, GetKind(elements, i + 1));
+        if (hasLostKey || IsPicture(elements[i].header.key)) pictures.push_back(elements[i].offset);
+    }
+    return pictures;
+}
 
 /// Runs `read`, which ends early where the file is damaged.
 template <class Read>
@@ -59,13 +91,28 @@ bool FrameLocator::IsIndexedAndWhole(uint64_t frame) {
 }
 
 void FrameLocator::Walk() {
-    mWalked.clear();
+    std::vector<Element> elements;
     UntilDamage([&] {
-        for (auto element = mUnits.firstElement(); element && IsWhole(*element);
-             element = mUnits.elementAt(element->end()))
-            if (IsPicture(element->header.key)) mWalked.push_back(element->offset);
+        const auto start = mUnits.bodyStart();
+        for (auto element = start ? ElementAt(*start) : std::nullopt; element && IsWhole(*element);
+             element = ElementAt(element->end()))
+            if (!KLV::isFill(element->header.key)) elements.push_back(*element);
     });
+    mWalked = FindPictures(elements);
     mCount = mWalked.size();
+}
+
+/// Also a packet whose key is none any more, when its length leads to another one or to the end of the file.
+std::optional<Element> FrameLocator::ElementAt(uint64_t offset) {
+    try {
+        return mUnits.elementAt(offset);
+    } catch (const Exceptions::InvalidFormat&) {
+        const auto header = mUnits.reader().headerAt(offset, kNoEnd);
+        if (!header) return std::nullopt;
+        const Element element{*header, offset, mUnits.reader().dataSource()->remaining()};
+        mUnits.reader().headerAt(element.end());
+        return element;
+    }
 }
 
 FrameLocator::Frame FrameLocator::Find(uint64_t frame) {

@@ -17,19 +17,20 @@ public:
 
     /// False when the index does not lead to the last frame. `duration`: what the metadata say, if above 0.
     bool UseIndex(int64_t duration);
-    /// Up to the first packet that is damaged or cut off.
+    /// Up to the first packet that is cut off, or whose length is damaged. A picture that only lost its key is counted.
     void Walk();
 
     uint64_t GetCount() const { return mCount; }
     Frame Find(uint64_t frame);
 
 private:
+    std::optional<MSDK::Pro::MXFIO::EditUnits::Element> ElementAt(uint64_t offset);
     std::optional<uint64_t> FindStart(uint64_t frame);
     Frame ReadElements(uint64_t start, uint64_t end);
     bool IsIndexedAndWhole(uint64_t frame);
 
     MSDK::Pro::MXFIO::EditUnits mUnits;
-    std::vector<uint64_t> mWalked; ///< the keys of the pictures; empty while the index serves
+    std::vector<uint64_t> mWalked; ///< where the pictures begin; empty while the index serves
     uint64_t mCount = 0;
 };
 

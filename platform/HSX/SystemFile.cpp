@@ -1,6 +1,7 @@
 #include "HSX/SystemFile.h"
 
 #include "HSX/File.h"
+#include "HSX/ReadWatch.h"
 #include "zelcore/Utf.h"
 
 #include <fcntl.h>
@@ -73,7 +74,10 @@ int64_t ReadAt(int descriptor, void* data, size_t count, uint64_t offset) {
     while (done < count) {
         const ssize_t got = pread(descriptor, start + done, count - done, static_cast<off_t>(offset + done));
         if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return -1;
+        if (got < 0) {
+            ReadWatch::NoteFailure();
+            return -1;
+        }
         if (got == 0) break;
         done += got;
     }

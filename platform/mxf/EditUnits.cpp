@@ -33,6 +33,7 @@ void EditUnits::readIndexOf(Partition& partition) {
             if (isOurs) mIndex.add(std::move(segment), false);
         }
     } catch (const Exceptions::IOError&) {
+        mIndexesRead.erase(&partition);
         throw;
     } catch (const Exceptions::BaseException&) {
         // What the index does not tell, the walk finds.
@@ -106,8 +107,13 @@ std::optional<EditUnits::Place> EditUnits::find(uint64_t unit) {
     return offset ? std::optional(Place{*offset}) : std::nullopt;
 }
 
+std::optional<uint64_t> EditUnits::bodyStart() const {
+    return mBodies.empty() ? std::nullopt : std::optional(mBodies.front()->bodyAbsoluteOffset());
+}
+
 std::optional<EditUnits::Element> EditUnits::firstElement() {
-    return mBodies.empty() ? std::nullopt : elementAt(mBodies.front()->bodyAbsoluteOffset());
+    const auto start = bodyStart();
+    return start ? elementAt(*start) : std::nullopt;
 }
 
 std::optional<EditUnits::Element> EditUnits::elementAt(uint64_t offset) {

@@ -48,6 +48,8 @@ public:
     std::optional<Element> elementAt(uint64_t offset);
     /// The same from the start of the body.
     std::optional<Element> firstElement();
+    /// None when the file has no such body.
+    std::optional<uint64_t> bodyStart() const;
 
     /// Whether the first element of a track holds more than the first unit: then the index counts in its value.
     bool isClipWrapped(const Element& element);

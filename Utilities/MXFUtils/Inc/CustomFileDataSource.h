@@ -31,6 +31,8 @@ public:
     void Reopen();
     /// 0 while closed.
     uint64_t GetFileSize() const;
+    /// The system has refused a read. What was concluded from the file's bytes since may be wrong.
+    bool HasFailed() const { return mHasFailed; }
 
     /** From a time on, in seconds since 1970, reads fail with `IOError`, so that a parser ends that finds no way
      *  through a damaged file. The clock is looked at once in a hundred reads. The first failure, and 0, take the
@@ -54,6 +56,7 @@ private:
     const uint32_t mBufferSize;
     std::unique_ptr<HSX::File> mFile; ///< null while closed
     std::optional<uint64_t> mSavedPosition;
+    bool mHasFailed = false;
     std::atomic<int64_t> mFailSafeDeadline = 0;
     std::atomic<int32_t> mReadsSinceCheck = 0;
 };

@@ -73,8 +73,10 @@ uint64_t CustomFileDataSource::read(void* buffer, uint64_t size) {
     while (total < size) {
         const uint32_t wanted = static_cast<uint32_t>(std::min(size - total, kLargestRead));
         uint32_t count = 0;
-        if (mFile->Read(static_cast<uint8_t*>(buffer) + total, wanted, count) < 0)
+        if (mFile->Read(static_cast<uint8_t*>(buffer) + total, wanted, count) < 0) {
+            mHasFailed = true;
             throw IOError("Cannot access file", __FILE__, __LINE__);
+        }
         total += count;
         if (count < wanted) break;
     }

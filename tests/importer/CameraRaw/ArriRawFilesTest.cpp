@@ -5,6 +5,8 @@
 #include "HSX/File.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/ArriRawTestClip.h"
+#include "support/FailingReads.h"
+#include "support/OpenHandles.h"
 #include "support/TemporaryFolder.h"
 #include "zelcore/Trace.h"
 
@@ -374,15 +376,50 @@ TEST_F(ArriRawClip, ACutClipKeepsItsWholeFrames) {
 }
 
 TEST_F(ArriRawClip, AFrameThatLostItsKeyDoesNotGetTheNextOnesPicture) {
+    constexpr size_t kFromItemTypeToValue = 4 + 9, kFromKeyToValue = 16 + 9;
+    const std::vector<SoundTrack> silent, loud{{.channels = 2}, {.channels = 1}};
+    for (const IndexPlace index : {IndexPlace::following, IndexPlace::none})
+        for (const auto& sound : {silent, loud})
+            for (const auto& shots : {std::vector<ArriRawShot>(), {ArriRawShot()}})
+                for (const size_t lost : {0, 2, 5})
+                    for (const size_t damage : {kFromItemTypeToValue, kFromKeyToValue}) {
+                        if (lost == 0 && damage == kFromKeyToValue) continue; // no partition begins so
+                        SCOPED_TRACE(testing::Message()
+                                     << (index == IndexPlace::none ? "no index, " : "") << sound.size() << " sounds, "
+                                     << shots.size() << " shots, frame " << lost << ", byte " << damage);
+                        WriteArriRaw(mPath, mFrames, {.shots = shots, .sound = sound, .clip = {.index = index}});
+                        Bytes file = LoadFile();
+                        file[FindFrame(lost) - damage] = 0x18;
+                        StoreFile(file);
+                        const auto reader = MakeReader();
+                        ASSERT_TRUE(reader->Initialize());
+                        for (size_t frame = 0; frame < mFrames.size(); ++frame)
+                            EXPECT_EQ(Read(*reader, frame), frame == lost ? Bytes() : mFrames[frame]) << frame;
+                    }
+}
+
+TEST_F(ArriRawClip, AClosedFileIsOpenedByTheNextReadAndReadAnewWhenItIsAnother) {
     WriteArriRaw(mPath, mFrames);
-    Bytes file = LoadFile();
-    constexpr size_t kFromItemTypeToValue = 4 + 9;
-    file[FindFrame(2) - kFromItemTypeToValue] = 0x18;
-    StoreFile(file);
     const auto reader = MakeReader();
     ASSERT_TRUE(reader->Initialize());
-    EXPECT_EQ(Read(*reader, 2), Bytes());
-    EXPECT_EQ(Read(*reader, 3), mFrames[3]);
+    reader->CloseFile();
+    EXPECT_EQ(test_support::CountOpenHandles(mPath), 0u);
+    EXPECT_EQ(Read(*reader, 2), mFrames[2]);
+
+    reader->CloseFile();
+    std::vector<Bytes> others = mFrames;
+    std::ranges::reverse(others);
+    others.pop_back();
+    WriteArriRaw(mFolder / "other.mxf", others, {.shots = {{.exposureIndex = 200}}});
+    std::filesystem::rename(mFolder / "other.mxf", mPath);
+    {
+        const test_support::FailingReads failing(2);
+        EXPECT_EQ(Read(*reader, 2), Bytes());
+        EXPECT_TRUE(failing.HaveBegun());
+    }
+    EXPECT_EQ(Read(*reader, 2), others[2]);
+    EXPECT_EQ(Read(*reader, 5), Bytes());
+    EXPECT_EQ(reader->GetDevelopmentSettings().mExposureIndex, 200u);
 }
 
 TEST_F(ArriRawClip, OtherFilesAreTurnedAwayAfterOneSmallRead) {

@@ -210,6 +210,20 @@ TEST(FrameDecodeRequest, ReadingTellsHowItEnded) {
     EXPECT_TRUE((Read(*cut.MakeRequest(2, kAsItIs)) == ReadResult{host::kOperationFailed, {}, false}));
 }
 
+TEST(FrameDecodeRequest, AFileThatIsClosedBeforeTheReadIsOpenedForIt) {
+    const IntraClip clip(test_support::Clip("prores-narrow.mxf"), {"apcs"_codec, "v211"_format, 330, 180});
+    bool isClosed = false;
+    zelcore::debug::SetTraceSink([&](const char*, int, std::string_view line) {
+        if (line.find("read raw qpix") != line.npos) isClosed = clip.file->CloseFile();
+    });
+    zelcore::debug::SetTraceLevel("AsyncZarquinDecodeRequest", 9);
+    const ReadResult result = Read(*clip.MakeRequest(0, "v211"_format));
+    zelcore::debug::SetTraceLevel("AsyncZarquinDecodeRequest", 0);
+    zelcore::debug::SetTraceSink({});
+    EXPECT_TRUE(isClosed);
+    EXPECT_TRUE((result == ReadResult{0, 0, false}));
+}
+
 TEST(FrameDecodeRequest, AReadThatThrowsEndsAllTheSame) {
     struct ShortOfMemory : FrameDecodeRequest {
         using FrameDecodeRequest::FrameDecodeRequest;

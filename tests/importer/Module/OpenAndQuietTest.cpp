@@ -5,9 +5,11 @@
 #include "HSX/File.h"
 #include "HostSuiteCache.h"
 #include "Module/Zarquin.h"
+#include "host/FrameCache.h"
 #include "host/HostApplication.h"
+#include "importer/Clips/P2Card.h"
 #include "importer/support/HostedClip.h"
-#include "mxf/testing/MxfTestWriter.h"
+#include "mxf/testing/ArriRawTestClip.h"
 #include "support/OpenHandles.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
@@ -86,6 +88,36 @@ TEST(OpenAndQuiet, AQuietClipHoldsNothingOpenAndComesBack) {
     EXPECT_FALSE(clip.mFrameDecodeQueue);
     clip.EnsureDecodeQueues();
     EXPECT_TRUE(clip.mFrameDecodeQueue);
+}
+
+TEST(OpenAndQuiet, NoClipKeepsAHandleAfterAQuiet) {
+    using namespace mxf_testing;
+    const test_support::TemporaryFolder folder;
+    for (const char* name : {"h264-long.mxf", "ntsc-non-drop.mxf", "prores-narrow.mxf"})
+        std::filesystem::copy_file(test_support::Clip(name), folder / name);
+    WriteArriRaw(folder / "arriraw.mxf", std::vector(3, Bytes(64 * 32 * 3 / 2)), {.sound = {{}}});
+    test_support::AddP2Shot({{folder / "card", "0001AB", "one", {}}, {folder / "card", "0002AB", "two", {}}});
+    const HostedImporter importer;
+    for (const char* name :
+         {"h264-long.mxf", "ntsc-non-drop.mxf", "prores-narrow.mxf", "arriraw.mxf", "card/CONTENTS/VIDEO/0001AB.MXF"}) {
+        SCOPED_TRACE(name);
+        const test_support::DescribedClip clip(importer, folder / name);
+        const test_support::HostedPlayer player(clip);
+        const host::FrameFormat format = clip.GetOwnFormat();
+        const auto use = [&] {
+            host::FrameCache::Instance().PurgeImporter(clip.importerID);
+            player.Start(1, format);
+            player.WaitForPicture(1, std::chrono::seconds(1));
+            if (clip.information->hasAudio) clip.ReadSound(0, 2000);
+            return clip.GetPicture(0, format) != nullptr;
+        };
+        const bool hasPictures = use();
+        player.Flush();
+        EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+        for (const std::string& file : {folder / name, folder / "card/CONTENTS/VIDEO/0002AB.MXF"})
+            EXPECT_EQ(test_support::CountOpenHandles(file), 0u) << file;
+        EXPECT_EQ(use(), hasPictures);
+    }
 }
 
 TEST(DecoderSession, FitsTheCodec) {

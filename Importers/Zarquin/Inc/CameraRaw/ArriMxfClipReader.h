@@ -3,6 +3,7 @@
 #include "ArriImageSdk/Transform.h"
 #include "CameraRaw/ArriClipFile.h"
 #include "CameraRaw/ArriRawSourceSettings.h"
+#include "FileModel/FileStamp.h"
 #include "SharedSlot.h"
 #include "zelcore/Threads.h"
 
@@ -35,8 +36,11 @@ public:
     bool Initialize();
     /// Empty unless the last Open or Initialize answered true.
     std::shared_ptr<arrimxf_file_t> GetFileHandle() const { return mFile.Get(); }
-    /// When the reader was made: it knows no frame that was written later.
-    uint64_t GetFileSize() const { return static_cast<uint64_t>(mClipFile->Size()); }
+    /** Gives the file handle back to the system. The next read takes a new one, and reads the clip anew when another
+     *  file lies there, or the same one was written to. */
+    void CloseFile();
+    /// When the clip was read: the reader knows no frame that was written later.
+    uint64_t GetFileSize() const;
 
     /// A copy for the caller, with the values of frame 0. Empty when the file does not describe its pictures.
     ArriImageSdk::Metadata::MetaElementPtr GetClipMetadata();
@@ -67,6 +71,10 @@ public:
                                        const arrimxf_position_t* position, uint64_t count, void* user);
 
 private:
+    /// False, with nothing changed, when it is no ARRIRAW clip.
+    bool ReadClip();
+    std::shared_ptr<arrimxf_file_t> OpenWithLibrary();
+    bool ReopenFile();
     void BuildClipMetadata();
     bool ReadPicture(uint64_t frame, ArriImageSdk::Platform::IMemoryAllocator& allocator, BlockPtr& block);
     uint64_t ChooseBlockSize(uint64_t frameSize);
@@ -75,7 +83,8 @@ private:
     /// Guards all members. The library reads through the callback, so every call that may read is made under it too.
     mutable zelcore::threads::RecursiveMutex mMutex;
     const std::u16string mPath;
-    const std::unique_ptr<ArriClipFile> mClipFile;
+    FileStamp mStamp; ///< of the file that was read
+    std::unique_ptr<ArriClipFile> mClipFile;
     SharedSlot<arrimxf_file_t> mFile; ///< asked for with every request, which must not wait for a frame being read
     ArriImageSdk::Metadata::MetaElementPtr mClipMetadata;
     uint64_t mDuration = 0;

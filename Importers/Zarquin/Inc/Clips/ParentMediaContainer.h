@@ -25,7 +25,8 @@ public:
     /** Finds the segments of the clip that the file belongs to, and opens them. False when one cannot be opened. A
      *  second call keeps the segments and opens their files again. Exceptions of the MXF library pass to the caller. */
     bool Initialize(const std::u16string& path);
-    /// Fills an empty list of segments, at least with one for the file itself, and answers their count.
+    /** Fills an empty list of segments, at least with one for the file itself, and answers their count. The list stays
+     *  empty when a read failed that might have told of others. */
     size_t BuildSegments(const std::u16string& path);
 
     /// The segment that holds an edit unit of the clip; the first one when none does.

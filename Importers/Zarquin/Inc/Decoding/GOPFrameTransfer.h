@@ -24,6 +24,10 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
                                                              const MediaFileDescriptor& file, uint32_t poolKey,
                                                              bool decodeToFullRange);
 
+/** True when `read` is; what the MXF library throws is false. A read that the system refuses is tried once more: where
+ *  groups are decoded, another picture would take the place of each lost one in the host's cache, and stay there. */
+bool ReadTwiceIfRefused(const std::function<bool()>& read);
+
 /// The stored position at which decoding must start to show a picture. Exceptions of the MXF library pass.
 int64_t FindStartPosition(IndexTable& index, int64_t displayPosition, bool isOldMatroxFile);
 

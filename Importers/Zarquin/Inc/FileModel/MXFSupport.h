@@ -8,6 +8,10 @@
 #include <string>
 #include <vector>
 
+namespace HSX {
+class ReadWatch;
+}
+
 namespace MXFUtils {
 class CustomFileDataSource;
 }
@@ -69,6 +73,8 @@ bool GetMaterialPackageEditRate(const std::shared_ptr<MSDK::Pro::Metadata::Parti
 /// Throws `IOError` when the file cannot be opened.
 std::shared_ptr<MXFUtils::CustomFileDataSource> CreateCustomFileDataSource(const std::u16string& path,
                                                                            uint32_t bufferSize);
+/// Throws `IOError` when a read has failed, also where somebody made do without what it would have brought.
+void ThrowOnFailedRead(const HSX::ReadWatch& reads);
 /// Writes the whole value to a file of its own, for a look at what a writer made. Throws `IOError`, and `NotEnoughData`
 /// when the value ends early.
 void DumpKLVValueToFile(const std::u16string& path, MSDK::Pro::KLV::Value& value);

@@ -100,13 +100,13 @@ public:
     /// Requests that were accepted open the file again, and come to their end. Always true.
     virtual bool CloseFile();
     virtual bool IsOpen() const;
-    /// Gives the file handle back to the system. The next read takes a new one and goes on where this one stood.
+    /// Gives the file handles back to the system. The next read takes a new one and goes on where the old one stood.
     void ReleaseFileHandles();
 
     /// Reads through the file's shared position: only under `mMutex`. Empty while closed.
     std::shared_ptr<CustomReader> GetReader() const { return mReader.Get(); }
-    /// Reads without a lock. Empty while closed.
-    std::shared_ptr<HSX::AsyncFileReader> GetAsyncFileReader() const { return mAsyncFileReader.Get(); }
+    /// Reads without a lock. Opens the file when it is closed; empty when that fails.
+    std::shared_ptr<HSX::AsyncFileReader> GetAsyncFileReader();
     /// The picture lies in another file: only element readers and RawMediaRead reach it.
     bool HasExternalEssence() const { return mHasExternalEssence; }
 

@@ -232,7 +232,6 @@ private:
     std::optional<CacheKeys> mCacheKeys;                           ///< from before the index was read
     bool mSavedToCache = false;
     bool mHasEntryForEachField = false; ///< in the file
-    bool mReadFailed = false;           ///< the index was not read to its end: the file could not be read
     std::atomic<int64_t> mDuration = 0; ///< pictures; 0: not known yet
     const uint32_t mBodySID;
     std::atomic<int64_t> mIndexTableTotalEntryCount = 0; ///< edit units; positions from there on have no segment

@@ -289,6 +289,7 @@ protected:
     std::shared_ptr<EssenceDescriptor> mEssenceDescriptor; ///< codec family and analysis; empty until described
     std::shared_ptr<IEssenceDescriptorSupport> mSupport;   ///< answers the codecs' questions about `mContainer`
     int64_t mTicksPerFrame = 1;                            ///< host time; never below 1
+    bool mHasGrown = false;                                ///< a file of the clip, since it was last described
     std::array<int32_t, 2> mEditRate{1, 1};                ///< numerator, denominator
     /// Guards the audio handler while it is read from or set up. `mMutex` may be taken under it, not the reverse.
     zelcore::threads::RecursiveMutex mAudioMutex{"Zarquin::mAudioMutex"};

@@ -5,8 +5,12 @@
 #include "CameraRaw/ArriRawColorSpaces.h"
 #include "CameraRaw/MetaPath.h"
 #include "HSX/File.h"
+#include "HSX/ReadWatch.h"
 #include "zelcore/Strings.h"
 #include "zelcore/Trace.h"
+
+#include <stdexcept>
+#include <utility>
 
 namespace ArriRaw::DataIO {
 
@@ -32,11 +36,17 @@ uint32_t ChooseColorSpace(const Metadata::MetaElement& clip) {
 } // namespace
 
 ArriMxfClipReader::ArriMxfClipReader(std::u16string path)
-    : mPath(std::move(path)), mClipFile(ArriClipFile::make(HSX::ToSystemPath(mPath), false)) {}
+    : mPath(std::move(path)),
+      mStamp(FileStamp::Read(mPath)),
+      mClipFile(ArriClipFile::make(HSX::ToSystemPath(mPath), false)) {}
 
 bool ArriMxfClipReader::Open() {
     ScopedLock lock(mMutex, "ArriMxfClipReader::Open");
-    mFile.Set({});
+    mFile.Set(ReopenFile() ? OpenWithLibrary() : nullptr);
+    return static_cast<bool>(mFile);
+}
+
+std::shared_ptr<arrimxf_file_t> ArriMxfClipReader::OpenWithLibrary() {
     const arrimxf_callbacks_t callbacks{ArriRawReadCallback, {}, this, nullptr};
     int32_t result = ARRIMXF_OK;
     std::shared_ptr<arrimxf_file_t> file(arrimxf_open(&callbacks, 0, &result), arrimxf_close);
@@ -45,25 +55,58 @@ bool ArriMxfClipReader::Open() {
     if (result != ARRIMXF_OK) {
         ZEL_TRACE("Zarquin", 6,
                   "Error code " << result << " while opening mxf file " << zelcore::string::UTF16ToUTF8String(mPath));
-        return false;
+        return nullptr;
     }
     arrimxf_video_t video{};
     arrimxf_audio_t audio{};
-    if (arrimxf_get_essence_types(file.get(), &video, &audio) != ARRIMXF_OK) return false;
-    if (video != ARRIMXF_VIDEO_RAW && video != ARRIMXF_VIDEO_HDE) return false;
+    if (arrimxf_get_essence_types(file.get(), &video, &audio) != ARRIMXF_OK) return nullptr;
+    if (video != ARRIMXF_VIDEO_RAW && video != ARRIMXF_VIDEO_HDE) return nullptr;
     mIsHde = video == ARRIMXF_VIDEO_HDE;
-    mFile.Set(std::move(file));
-    return true;
+    return file;
 }
 
 bool ArriMxfClipReader::Initialize() {
     ScopedLock lock(mMutex, "ArriMxfClipReader::Initialize");
-    if (!Open() || arrimxf_get_duration(mFile.Get().get(), &mDuration) != ARRIMXF_OK) {
-        mFile.Set({});
-        return false;
-    }
+    if (ReopenFile() && ReadClip()) return true;
+    mFile.Set({});
+    return false;
+}
+
+bool ArriMxfClipReader::ReadClip() {
+    auto file = OpenWithLibrary();
+    if (!file || arrimxf_get_duration(file.get(), &mDuration) != ARRIMXF_OK) return false;
+    mFile.Set(std::move(file)); // requests that look for it meanwhile have the old one
+    mClipMetadata = nullptr;
     BuildClipMetadata();
     return true;
+}
+
+void ArriMxfClipReader::CloseFile() {
+    ScopedLock lock(mMutex, "ArriMxfClipReader::CloseFile");
+    mClipFile->Close();
+}
+
+bool ArriMxfClipReader::ReopenFile() {
+    if (mClipFile->IsOpen()) return true;
+    const FileStamp stamp = FileStamp::Read(mPath);
+    try {
+        mClipFile = ArriClipFile::make(HSX::ToSystemPath(mPath), false);
+    } catch (const std::runtime_error&) {
+        return false;
+    }
+    if (std::exchange(mStamp, stamp) == stamp || !mFile) return true;
+    const HSX::ReadWatch reads;
+    const bool isClip = ReadClip();
+    if (isClip) LoadDefaultDevelopmentSettings();
+    if (isClip && !reads.HasSeenFailure()) return true;
+    mStamp = {}; // the next read tries again
+    mClipFile->Close();
+    return false;
+}
+
+uint64_t ArriMxfClipReader::GetFileSize() const {
+    ScopedLock lock(mMutex, "ArriMxfClipReader::GetFileSize");
+    return static_cast<uint64_t>(mClipFile->Size());
 }
 
 int64_t ArriMxfClipReader::ArriRawReadCallback(const arrimxf_buffer_t* buffer, uint64_t offsetInBuffer,
@@ -72,16 +115,17 @@ int64_t ArriMxfClipReader::ArriRawReadCallback(const arrimxf_buffer_t* buffer, u
     auto& reader = *static_cast<ArriMxfClipReader*>(user);
     ScopedLock lock(reader.mMutex, "MediaFileDescriptor::ArriRawReadCallback");
     if (!reader.mClipFile->Seek(position->offset, position->fromEnd != 0)) return -1;
-    return static_cast<int64_t>(reader.mClipFile->Read(buffer->data + offsetInBuffer, count));
+    return reader.mClipFile->Read(buffer->data + offsetInBuffer, count);
 }
 
 bool ArriMxfClipReader::ReadAt(uint64_t offset, void* bytes, uint64_t size) {
-    return mClipFile->Seek(static_cast<int64_t>(offset)) && mClipFile->Read(bytes, size) == size;
+    return mClipFile->Seek(static_cast<int64_t>(offset)) && mClipFile->Read(bytes, size) == static_cast<int64_t>(size);
 }
 
 // ---- Metadata
 
 void ArriMxfClipReader::BuildClipMetadata() {
+    const HSX::ReadWatch reads;
     arrimxf_variant_t ofClip{}, ofFrames{};
     arrimxf_picture_descriptor_t picture;
     if (!mFile || arrimxf_metadata_variants_get(mFile.Get().get(), &ofClip, &ofFrames) != ARRIMXF_OK ||
@@ -97,11 +141,12 @@ void ArriMxfClipReader::BuildClipMetadata() {
     SetProperty(element, Names::colorTemperature(), first.colorTemperature);
     SetProperty(element, Names::ndFilterIndex(), first.ndFilterIndex);
     SetProperty(element, Names::tint(), first.tint);
-    mClipMetadata = std::move(track);
+    if (!reads.HasSeenFailure()) mClipMetadata = std::move(track);
 }
 
 Metadata::MetaElementPtr ArriMxfClipReader::GetClipMetadata() {
     ScopedLock lock(mMutex, "ArriMxfClipReader::GetClipMetadata");
+    ReopenFile();
     if (!mClipMetadata) BuildClipMetadata();
     return mClipMetadata ? mClipMetadata->clone() : nullptr;
 }
@@ -109,6 +154,7 @@ Metadata::MetaElementPtr ArriMxfClipReader::GetClipMetadata() {
 arrimxf_dyn_metadata_t ArriMxfClipReader::ReadArriRawDynamicMetadata(uint64_t frame) {
     ScopedLock lock(mMutex, "MediaFileDescriptor::ReadArriRawDynamicMetadata");
     arrimxf_dyn_metadata_t metadata{};
+    ReopenFile();
     uint64_t offset = 0, size = 0;
     const int32_t result =
         mFile ? arrimxf_get_cp_metadata_offset(mFile.Get().get(), frame, &offset, &size) : ARRIMXF_NOT_FOUND;
@@ -131,9 +177,10 @@ bool ArriMxfClipReader::ArriRawReadSample(uint64_t frame, const AllocatorPtr& al
     block.reset();
     sample.reset();
     ScopedLock lock(mMutex, "ArriMxfClipReader::ArriRawReadSample");
-    if (!mFile || frame >= mDuration || !allocator) return false;
+    if (!ReopenFile() || !mFile || frame >= mDuration || !allocator) return false;
+    const HSX::ReadWatch reads;
     Metadata::MetaElementPtr capture = makeArriRawFrameCaptureSet(ReadArriRawDynamicMetadata(frame), mSampleDuration);
-    if (!ReadPicture(frame, *allocator, block)) return false;
+    if (!ReadPicture(frame, *allocator, block) || reads.HasSeenFailure()) return false;
     return !makeSample || Transform::makeSample(frame, mSampleDuration, std::move(capture), std::move(block), sample);
 }
 

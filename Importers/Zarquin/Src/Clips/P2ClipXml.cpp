@@ -3,6 +3,7 @@
 #include "Clips/P2Cache.h"
 #include "DOMUtils.h"
 #include "HSX/File.h"
+#include "HSX/ReadWatch.h"
 #include "zelcore/Strings.h"
 
 #include <xercesc/dom/DOM.hpp>
@@ -89,7 +90,9 @@ P2ClipRecord GetP2ClipRecord(const std::u16string& mediaPath) {
     }
     const std::u16string xmlPath = MakeP2ClipFilePath(mediaPath, P2Place::existing, u"XML");
     const uint64_t xmlTime = GetModificationTime(xmlPath);
+    const HSX::ReadWatch reads;
     const P2ClipRecord record = ReadP2ClipXml(xmlPath);
+    if (reads.HasSeenFailure()) return record;
     zelcore::threads::ScopedLock lock(P2CacheMutex());
     if (!record.mGlobalClipID.empty()) P2ClipPathIndex()[record.mGlobalClipID] = mediaPath;
     P2ClipRecordCache().Store(mediaPath, time, {record, xmlPath, xmlTime});

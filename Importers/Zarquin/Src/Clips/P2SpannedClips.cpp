@@ -7,6 +7,7 @@
 #include "FileModel/OperationalPatterns.h"
 #include "HSX/File.h"
 #include "HSX/Paths.h"
+#include "HSX/ReadWatch.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/FileUtils.h"
 
@@ -71,10 +72,11 @@ void GetP2TopClip(const std::u16string& clipXmlPath, const std::u16string& media
     auto top = P2TopClipCache().Find(clipXmlPath, time);
     const bool isGone = top && !top->mMediaPath.empty() && !FileUtils::FileOrDirExists(top->mMediaPath);
     if (!top || isGone) {
+        const HSX::ReadWatch reads;
         const P2ClipRecord clip = ReadP2ClipXml(clipXmlPath);
         top = {FindP2ClipByGlobalClipID(mediaPath, clip.mTopClipName, clip.mTopGlobalClipID, cardRoots),
                clip.mGlobalClipID};
-        P2TopClipCache().Store(clipXmlPath, time, *top);
+        if (!reads.HasSeenFailure()) P2TopClipCache().Store(clipXmlPath, time, *top);
     }
     if (!top->mMediaPath.empty()) topClipPath = top->mMediaPath;
     if (!top->mGlobalClipID.empty()) globalClipID = top->mGlobalClipID;

@@ -6,6 +6,7 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/Paths.h"
+#include "HSX/ReadWatch.h"
 #include "mxf/StructuralMetadata.h"
 
 #include <algorithm>
@@ -56,7 +57,12 @@ size_t ParentMediaContainer::BuildSegments(const std::u16string& path) {
     if (!mSegments.empty()) return mSegments.size();
     // The file itself tells whether it may have others beside it.
     const auto file = std::make_shared<MediaFileDescriptor>(path, 0);
+    const HSX::ReadWatch reads;
     if (file->OpenFile(false)) AddSpannedSegments(path, file->GetPreface().get(), *this);
+    if (reads.HasSeenFailure()) {
+        mSegments.clear();
+        return 0;
+    }
     if (mSegments.empty()) {
         mSegments.push_back(std::make_shared<MediaSegment>(path, 0, 0));
         mSegments.front()->mVideoFile = file;

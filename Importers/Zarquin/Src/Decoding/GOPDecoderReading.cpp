@@ -27,10 +27,16 @@ constexpr int32_t kBlockSize = 16 << 20;
 std::atomic<int32_t> gSimulatedReads = 0;
 zelcore::debug::TraceRecorderProvider gTraceRecorder("import.zarquin.GOPDecoder");
 
-/// Exceptions of the MXF library pass.
-bool Seek(ElementReader* reader, int64_t position) {
+/// The file's reader, at this edit unit. Null when it cannot get there.
+ElementReader* OpenAt(MediaFileDescriptor& file, int64_t position) {
     ZEL_PROFILE("Zarquin::ReadGOP::Seek", 8);
-    return reader && reader->seek(static_cast<uint64_t>(position));
+    ElementReader* reader = nullptr;
+    const auto seek = [&] {
+        file.OpenFile(false); // requests that run on when the clip is quieted come to their end
+        reader = file.GetVideoElementReader();
+        return reader && reader->seek(static_cast<uint64_t>(position));
+    };
+    return ReadTwiceIfRefused(seek) ? reader : nullptr;
 }
 
 } // namespace
@@ -66,9 +72,8 @@ GOPDecoder::ReadResult GOPDecoder::ReadGOPIntoBuffer() {
     if (mHasLeadIn) mLeadIn.Read(*mMediaFileDescriptor, mCompressedData);
     size_t next = 0;
     try {
-        mMediaFileDescriptor->OpenFile(false); // requests that run on when the clip is quieted come to their end
-        ElementReader* reader = mMediaFileDescriptor->GetVideoElementReader();
-        if (!Seek(reader, mStartPosition)) return ReadResult::hasFailed;
+        ElementReader* const reader = OpenAt(*mMediaFileDescriptor, mStartPosition);
+        if (!reader) return ReadResult::hasFailed;
         for (EditUnitWalk units(*reader, mStartPosition); next < mGOPEntries.size(); ++next) {
             const ElementEditUnit unit = units.Next();
             ZEL_TRACE(kTraceCategory, 8, DescribeEditUnit(unit));

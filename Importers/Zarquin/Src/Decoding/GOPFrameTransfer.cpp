@@ -5,6 +5,7 @@
 #include "Decoding/PictureReferences.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "HSX/ReadWatch.h"
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
 #include "MetadataLookups.h"
@@ -25,6 +26,7 @@
 #include <new>
 #include <sstream>
 #include <type_traits>
+#include <utility>
 
 namespace Zarquin {
 namespace {
@@ -183,6 +185,19 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
     return decoder;
 }
 
+bool ReadTwiceIfRefused(const std::function<bool()>& read) {
+    const auto attempt = [&] {
+        try {
+            return read();
+        } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
+            ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during ReadGOP(): " << exception.what());
+            return false;
+        }
+    };
+    const HSX::ReadWatch reads;
+    return attempt() || (reads.HasSeenFailure() && attempt());
+}
+
 int64_t FindStartPosition(IndexTable& index, int64_t displayPosition, bool isOldMatroxFile) {
     const int64_t keyFrame = index.GetKeyFrameForPosition(displayPosition, false, isOldMatroxFile);
     // Not every index tells that a frame needs the group before.
@@ -195,13 +210,13 @@ int64_t FindStartPosition(IndexTable& index, int64_t displayPosition, bool isOld
 
 MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit EditUnitWalk::Next() {
     MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit unit;
-    try {
-        if (mIsInPlace || mReader.seekEditUnit(mPosition)) mReader.nextEditUnit(0, unit);
-    } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
-        ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during ReadGOP(): " << exception.what());
+    const auto read = [&] {
         unit.reset();
-    }
-    mIsInPlace = unit.packet != nullptr;
+        if (std::exchange(mIsInPlace, false) || mReader.seekEditUnit(mPosition)) mReader.nextEditUnit(0, unit);
+        return unit.packet != nullptr;
+    };
+    mIsInPlace = ReadTwiceIfRefused(read);
+    if (!mIsInPlace) unit.reset();
     ++mPosition;
     return unit;
 }
@@ -221,14 +236,9 @@ int32_t AppendEditUnit(MSDK::Pro::KLV::Packet& packet, SegmentedMemoryBuffer& bu
     const bool fits = length <= std::numeric_limits<int32_t>::max();
     uint8_t* bytes = fits ? buffer.Allocate(static_cast<int32_t>(length)) : nullptr;
     if (!bytes) return host::kOperationFailed;
-    try {
-        packet.value().readValue(bytes, length);
-        return host::kNoError;
-    } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
-        ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during ReadGOP(): " << exception.what());
-        buffer.TakeBackLast();
-        return host::kLibraryException;
-    }
+    if (ReadTwiceIfRefused([&] { return packet.value().readValue(bytes, length) == length; })) return host::kNoError;
+    buffer.TakeBackLast();
+    return host::kLibraryException;
 }
 
 bool IsReferredTo(const EssenceDescriptor& essence, uint8_t prediction, MSDK::Pro::KLV::Packet& packet) {
@@ -238,7 +248,12 @@ bool IsReferredTo(const EssenceDescriptor& essence, uint8_t prediction, MSDK::Pr
     if (essence.mCodec != "avc "_codec) return false;
     // Before the first slice stand delimiter, parameter sets and messages.
     std::array<uint8_t, 4096> bytes;
-    const size_t size = packet.value().read(bytes.data(), bytes.size());
+    size_t size = 0;
+    ReadTwiceIfRefused([&] {
+        packet.value().rewind();
+        size = packet.value().read(bytes.data(), bytes.size());
+        return size > 0;
+    });
     packet.value().rewind();
     return SaysItIsReference({bytes.data(), size}, essence.mCodec).value_or(true);
 }

@@ -45,6 +45,7 @@ int32_t HWDecodeRequest::ReadCompressedBuffer() {
         return host::kOperationFailed;
     }
     try {
+        mFile->OpenFile(false); // requests that run on when the clip is quieted come to their end
         const int32_t result = IsIntraCodec() ? ReadIntraFrame() : ReadFrame();
         if (result == host::kOperationFailed) ReportReadError();
         return result;

@@ -27,8 +27,12 @@ void LeadIn::Read(const MediaFileDescriptor& file, SegmentedMemoryBuffer& buffer
     try {
         const int64_t end = index->GetStoredDuration();
         const int64_t keyFrame = index->GetKeyFrameForPosition(before->mStartPosition + end - 1, false, false);
-        auto* reader = before->OpenFile(false) ? before->GetVideoElementReader() : nullptr;
-        if (keyFrame < 0 || !reader || !reader->seekEditUnit(keyFrame)) return;
+        MSDK::Pro::MXFIO::ElementReader* reader = nullptr;
+        const auto seek = [&] {
+            reader = before->OpenFile(false) ? before->GetVideoElementReader() : nullptr;
+            return reader && reader->seekEditUnit(keyFrame);
+        };
+        if (keyFrame < 0 || !ReadTwiceIfRefused(seek)) return;
         EditUnitWalk units(*reader, keyFrame);
         for (int64_t position = keyFrame; position < end; ++position) {
             const auto unit = units.Next();

@@ -2,6 +2,7 @@
 
 #include "CustomFileDataSource.h"
 #include "HSX/Paths.h"
+#include "HSX/ReadWatch.h"
 #include "HSX/WholeFile.h"
 #include "HostSuiteCache.h"
 #include "MetadataLookups.h"
@@ -223,6 +224,10 @@ bool GetMaterialPackageEditRate(const std::shared_ptr<MSDK::Pro::Metadata::Parti
 std::shared_ptr<MXFUtils::CustomFileDataSource> CreateCustomFileDataSource(const std::u16string& path,
                                                                            uint32_t bufferSize) {
     return std::make_shared<MXFUtils::CustomFileDataSource>(path, bufferSize);
+}
+
+void ThrowOnFailedRead(const HSX::ReadWatch& reads) {
+    if (reads.HasSeenFailure()) throw MSDK::Pro::Exceptions::IOError("A read has failed", __FILE__, __LINE__);
 }
 
 void DumpKLVValueToFile(const std::u16string& path, MSDK::Pro::KLV::Value& value) {

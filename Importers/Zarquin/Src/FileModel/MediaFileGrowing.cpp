@@ -7,6 +7,7 @@
 #include "FileModel/MediaFileStatus.h"
 #include "FileModel/PartitionScanner.h"
 #include "HSX/Paths.h"
+#include "HSX/ReadWatch.h"
 #include "mxf/IndexTables.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
@@ -62,10 +63,12 @@ bool MediaFileDescriptor::InitializeGrowingFileStatus() {
     }
     const bool isNew = !status;
     if (isNew) status = std::make_shared<MediaFileStatus>(mFilePath);
+    const HSX::ReadWatch reads;
     mIsComplete = status->FindFooter([this] {
         mIsComplete = false;
         return HasFooter() || HasFooterInLastPartition();
     });
+    ThrowOnFailedRead(reads);
     if (isNew) {
         if (!mIsComplete) status->SetMonitoredPath(mFilePath);
         MediaFileStatusTable::Instance()->Insert(mFilePath, mStamp, status);

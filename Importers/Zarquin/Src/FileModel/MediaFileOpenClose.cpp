@@ -1,3 +1,4 @@
+#include "CameraRaw/ArriMxfClipReader.h"
 #include "CustomFileDataSource.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/FileCaches.h"
@@ -7,6 +8,7 @@
 #include "FileModel/MediaFileStatus.h"
 #include "FileModel/PartitionMetadataLoader.h"
 #include "HSX/AsyncFileReader.h"
+#include "HSX/ReadWatch.h"
 #include "Index/IndexTable.h"
 #include "MetadataDictionaries.h"
 #include "MetadataLookups.h"
@@ -54,18 +56,30 @@ std::u16string GetText(const Types::UTF16String* text) { return text ? text->val
 
 } // namespace
 
-bool MediaFileDescriptor::IsOpen() const { return mReader && mAsyncFileReader; }
+bool MediaFileDescriptor::IsOpen() const { return static_cast<bool>(mReader); }
 
 bool MediaFileDescriptor::OpenFile(bool smallBlocks) {
     ScopedLock lock(*mMutex, "MediaFileDescriptor::OpenFile");
-    if (IsOpen()) return true;
+    // What readers have noted of a file that could not be read may be wrong.
+    if (mDataSource && mDataSource->HasFailed()) CloseReaders();
+    const auto hasReaders = [this] { return mReader && mAsyncFileReader; };
+    if (hasReaders()) return true;
+    const HSX::ReadWatch reads;
     try {
         if (const auto indexTable = mIndexTable.Get()) indexTable->ReopenFile();
         OpenReaders(smallBlocks);
     } catch (const BaseException& exception) {
         ZEL_TRACE("Zarquin", 6, "Zarquin caught the following exception during OpenFile(): " << exception.what());
     }
-    return IsOpen();
+    if (reads.HasSeenFailure()) CloseFile(); // half open it would pass for a damaged one
+    return hasReaders();
+}
+
+std::shared_ptr<HSX::AsyncFileReader> MediaFileDescriptor::GetAsyncFileReader() {
+    if (auto reader = mAsyncFileReader.Get()) return reader;
+    ScopedLock lock(*mMutex, "GetAsyncFileReader"); // no quiet may come between
+    OpenFile(false);
+    return mAsyncFileReader.Get();
 }
 
 void MediaFileDescriptor::OpenReaders(bool smallBlocks) {
@@ -86,7 +100,8 @@ void MediaFileDescriptor::OpenReaders(bool smallBlocks) {
     }
     ReadHeader();
     const auto indexTable = mIndexTable.Get();
-    if (!isSameFile && indexTable) InitializeIndexTable(indexTable->GetBodySID(), indexTable->WasBuiltSpeculatively(), mVideoFormat->mCodec);
+    if (!isSameFile && indexTable)
+        InitializeIndexTable(indexTable->GetBodySID(), indexTable->WasBuiltSpeculatively(), mVideoFormat->mCodec);
 }
 
 void MediaFileDescriptor::ReadHeader() {
@@ -158,6 +173,7 @@ bool MediaFileDescriptor::CloseFile() {
     ScopedLock lock(*mMutex, "CloseFile");
     CloseReaders();
     mAsyncFileReader.Reset();
+    if (const auto clipReader = mArriClipReader.Get()) clipReader->CloseFile();
     return true;
 }
 
@@ -175,6 +191,9 @@ void MediaFileDescriptor::CloseReaders() {
 void MediaFileDescriptor::ReleaseFileHandles() {
     ScopedLock lock(*mMutex, "ReleaseFileHandles");
     if (mDataSource) mDataSource->Close();
+    mAsyncFileReader.Reset();
+    mEssenceReader.reset();
+    if (const auto indexTable = mIndexTable.Get()) indexTable->CloseFile();
 }
 
 // ---- Header metadata
@@ -193,8 +212,9 @@ std::shared_ptr<Metadata::PartitionMetadata> MediaFileDescriptor::GetPartitionMe
         MXFIO::Partition* partition =
             mIsComplete ? reader->backwardFirstPartitionWithFinalMetadata() : reader->headerPartition();
         ArriRawMetadata arriRaw;
+        const HSX::ReadWatch reads;
         metadata = LoadPartitionMetadata(partition, mFilePath, &arriRaw);
-        if (!metadata) return {};
+        if (!metadata || reads.HasSeenFailure()) return {};
         if (arriRaw.mPictureDescriptor) {
             ArriRawPictureEssenceDescriptorTable::Instance()->Insert(mFilePath, mStamp, arriRaw.mPictureDescriptor);
             mArriRawPictureEssenceDescriptor.Set(arriRaw.mPictureDescriptor);

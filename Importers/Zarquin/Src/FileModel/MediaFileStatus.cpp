@@ -2,6 +2,7 @@
 
 #include "FileModel/GrowingFileMonitor.h"
 #include "HSX/File.h"
+#include "HSX/ReadWatch.h"
 #include "zelcore/Debug.h"
 
 #include <algorithm>
@@ -36,21 +37,29 @@ bool MediaFileStatus::IsAboutFile() {
     zelcore::threads::ScopedLock lock(mMutex, "IsAboutFile");
     const FileStamp stamp = FileStamp::Read(mFilePath);
     if (stamp == mStamp) return true;
-    if (mFooterDetected || stamp.mFile != mStamp.mFile || stamp.mSize < mStamp.mSize ||
-        ReadSamples(mFilePath, mStamp.mSize) != mSamples)
-        return false;
+    if (mFooterDetected || stamp.mFile != mStamp.mFile || stamp.mSize < mStamp.mSize) return false;
+    const HSX::ReadWatch reads;
+    const bool isContinued = ReadSamples(mFilePath, mStamp.mSize) == mSamples;
+    std::vector<uint8_t> samples = ReadSamples(mFilePath, stamp.mSize);
+    if (reads.HasSeenFailure()) return true; // nobody can tell: the next one to ask looks again
+    if (!isContinued) return false;
     mStamp = stamp;
-    mSamples = ReadSamples(mFilePath, mStamp.mSize);
+    mSamples = std::move(samples);
     return true;
 }
 
 bool MediaFileStatus::FindFooter(const std::function<bool()>& test) {
     zelcore::threads::ScopedLock lock(mMutex, "FindFooter");
     if (mFooterDetected || mTested == mStamp) return mFooterDetected;
-    mFooterDetected = test();
+    const HSX::ReadWatch reads;
+    const bool isFound = test();
+    std::vector<uint8_t> samples;
+    if (!isFound) samples = ReadSamples(mFilePath, mStamp.mSize);
+    if (reads.HasSeenFailure()) return isFound;
+    mFooterDetected = isFound;
     mTested = mStamp;
-    if (!mFooterDetected) mSamples = ReadSamples(mFilePath, mStamp.mSize);
-    return mFooterDetected;
+    mSamples = std::move(samples);
+    return isFound;
 }
 
 void MediaFileStatus::SetMonitoredPath(const std::u16string& path) {

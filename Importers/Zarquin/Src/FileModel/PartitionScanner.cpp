@@ -1,5 +1,6 @@
 #include "FileModel/PartitionScanner.h"
 
+#include "HSX/ReadWatch.h"
 #include "MetadataUtilities.h"
 #include "mxf/Packs.h"
 #include "zelcore/Debug.h"
@@ -87,6 +88,8 @@ void PartitionScanner::WalkPartitions(uint64_t limit) {
     const std::string path = zelcore::string::UTF16ToUTF8String(mFilePath);
     std::vector<PartitionRecord> found; // from the end of the file to its start
     PartitionRecord partition;
+    const HSX::ReadWatch reads;
+    const uint64_t scannedBefore = mScannedSize;
     for (bool isRead = FindLastPartition(limit, partition); isRead;
          isRead = ReadPartition(partition.mPreviousPartition, partition)) {
         if (!mPartitions.empty() && partition.mThisPartition <= mPartitions.back().mThisPartition) {
@@ -98,6 +101,10 @@ void PartitionScanner::WalkPartitions(uint64_t limit) {
         found.push_back(partition);
         const bool isFirst = partition.mPreviousPartition >= partition.mThisPartition; // or the file is damaged
         if (isFirst || found.size() == kMostPartitionsPerScan) break;
+    }
+    if (reads.HasSeenFailure()) {
+        mScannedSize = scannedBefore; // the next scan looks again
+        return;
     }
     if (found.empty()) return;
     ZEL_TRACE(kCategory, 6, "Located " << found.size() << " new partitions for file: " << path);

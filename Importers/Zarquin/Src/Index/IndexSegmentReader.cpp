@@ -54,6 +54,8 @@ std::unique_ptr<KLV::Packet> IndexSegmentReader::NextUnlistedPacket() {
 std::unique_ptr<IndexSegmentReader::Segment> IndexSegmentReader::Parse(KLV::Packet& packet) const {
     try {
         return std::make_unique<CustomIndexTableSegment>(packet);
+    } catch (const Exceptions::IOError&) {
+        throw;
     } catch (const Exceptions::BaseException& exception) {
         ZEL_TRACE("Zarquin.IndexTable", 1,
                   "Zarquin caught the following exception during " << mOperation << "(): " << exception.what());

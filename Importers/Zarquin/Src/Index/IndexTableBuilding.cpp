@@ -5,6 +5,7 @@
 #include "FileModel/CustomReader.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/PartitionScanner.h"
+#include "HSX/ReadWatch.h"
 #include "Index/IndexSegmentReader.h"
 #include "Index/SegmentEntries.h"
 #include "mxf/Exceptions.h"
@@ -70,19 +71,23 @@ std::unique_ptr<IndexTable::Segment> IndexTable::CollapseFieldIndexEntries(const
 
 void IndexTable::Refresh() {
     ScopedLock lock(mMutex, "IndexTable::Refresh");
-    mDataSource = CreateCustomFileDataSource(mFilePath, CustomReader::kBlockSize);
-    mReader = std::make_shared<CustomReader>(mDataSource, nullptr);
-    if (!mReader->loadRIP() && mPartitionScanner) {
+    const auto source = CreateCustomFileDataSource(mFilePath, CustomReader::kBlockSize);
+    const auto reader = std::make_shared<CustomReader>(source, nullptr);
+    if (!reader->loadRIP() && mPartitionScanner) {
         auto pack = mPartitionScanner->BuildRandomIndexPack();
-        mReader->loadRIP(pack);
+        reader->loadRIP(pack);
     }
-    if (!mSDKIndexTable || mReadFailed)
+    mDataSource = source; // only now: requests need one that knows the partitions
+    mReader = reader;
+    const HSX::ReadWatch reads;
+    if (!mSDKIndexTable)
         BuildIndexTable(*mReader);
     else if (mPartitionScanner && !mSpeculative)
         ReadNewSegments();
     UpdateDuration();
     if (!mSavedToCache) SaveIndexTable();
     CloseFile();
+    ThrowOnFailedRead(reads);
 }
 
 void IndexTable::ReopenFile() {
@@ -99,7 +104,7 @@ void IndexTable::BuildIndexTable(CustomReader& reader) {
     ScopedLock lock(mMutex);
     // Before the index is read: that of a file which changes meanwhile must not be found for the changed one.
     mCacheKeys = GetCacheKeys();
-    mReadFailed = false;
+    mSearchedPartitions.clear();
     if (!mSpeculative && LoadIndexTable()) {
         // It holds what these partitions have.
         if (reader.rip())
@@ -107,7 +112,10 @@ void IndexTable::BuildIndexTable(CustomReader& reader) {
         return;
     }
     ZEL_PROFILE("Zarquin::IndexTable::BuildIndexTable", kProfilingVolume);
-    mSDKIndexTable.Set(ReadSegments(reader));
+    const HSX::ReadWatch reads;
+    auto table = ReadSegments(reader);
+    ThrowOnFailedRead(reads);
+    mSDKIndexTable.Set(std::move(table));
     if (mIndexWalkStalled) return;
     UpdateDuration();
     SaveIndexTable();
@@ -134,7 +142,7 @@ std::shared_ptr<IndexTable::SegmentTable> IndexTable::ReadSegments(CustomReader&
             ReadSegmentsOfPartition(reader, partition->partitionAbsoluteOffset(), table);
         }
     } catch (const Exceptions::IOError&) {
-        mReadFailed = true;
+        throw;
     } catch (const Exceptions::BaseException&) {
         // Nothing can be found behind the damage, now or later.
     }

@@ -2,6 +2,7 @@
 
 #include "FileModel/MXFSupport.h"
 #include "HSX/Paths.h"
+#include "HSX/ReadWatch.h"
 #include "HSX/WholeFile.h"
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
@@ -96,7 +97,7 @@ std::optional<IndexTable::CacheKeys> IndexTable::GetCacheKeys() const {
 void IndexTable::SaveIndexTable() {
     zelcore::threads::ScopedLock lock(mMutex);
     const auto table = mSDKIndexTable.Get();
-    const bool isWhole = table && !mSpeculative && !mReadFailed && !mIndexWalkStalled;
+    const bool isWhole = table && !mSpeculative && !mIndexWalkStalled;
     char16_t folder[kPathCapacity];
     const auto* suite = GetMediaAcceleratorSuite();
     if (!isWhole || !mCacheKeys || suite->GetMediaAcceleratorFolder(mFilePath.c_str(), kPathCapacity, folder) < 0)
@@ -122,6 +123,7 @@ void IndexTable::SaveIndexTable() {
 void IndexTable::FinishSaving() { GetSaver().FinishQueuedWork(); }
 
 bool IndexTable::LoadIndexTable() {
+    const HSX::ReadWatch::Pause pause; // the media file tells the same
     char16_t path[kPathCapacity];
     if (!mCacheKeys || GetMediaAcceleratorSuite()->FindMediaAccelerator(kPathCapacity, path, mCacheKeys->a,
                                                                         mCacheKeys->b, GetLabel(mFilePath).c_str()) < 0)

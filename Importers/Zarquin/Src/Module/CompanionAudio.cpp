@@ -5,10 +5,12 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
 #include "HSX/Paths.h"
+#include "HSX/ReadWatch.h"
 #include "HSX/WholeFile.h"
 #include "HostSuiteCache.h"
 #include "Module/AudioAssociationFile.h"
 #include "Module/Zarquin.h"
+#include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/FileUtils.h"
 #include "zelcore/Guid.h"
@@ -106,6 +108,7 @@ public:
             return false;
         std::vector<uint8_t> bytes;
         Paths relativePaths;
+        const HSX::ReadWatch::Pause pause; // a search finds the same
         if (HSX::ReadWholeFile(path, kLargestAssociationFile, bytes) < 0) return false;
         if (ReadAudioAssociationFile(bytes, relativePaths) &&
             KeepExistingAudioFiles(relativePaths, PathUtils::GetFullDirectoryPart(mVideoPath), files))
@@ -185,7 +188,10 @@ void Zarquin::FindCompanionAudioFiles(const std::shared_ptr<MediaSegment>& segme
     // The opened file may itself be one of the sound files.
     const bool isSoundAlone = !record.hasVideo && place == EssenceDescriptor::kCompanionsInSameFolder;
     Paths accepted;
+    std::vector<std::shared_ptr<MediaFileDescriptor>> files;
     std::shared_ptr<const TrackAudioInfo> last;
+    bool isAnyUnread = false;                                  // it may be the one that is missing in the end
+    std::optional<HSX::ReadWatch::Pause> pause(std::in_place); // most candidates are none of this clip's
     for (const std::u16string& path : candidates) {
         const bool isOpenedFile = EqualsNoCase(path, segment->mPath);
         if (isOpenedFile && !isSoundAlone) continue;
@@ -193,7 +199,20 @@ void Zarquin::FindCompanionAudioFiles(const std::shared_ptr<MediaSegment>& segme
         if (areKnownByPackage && packages.empty() && !isSoundAlone) break;
         const auto file = std::make_shared<MediaFileDescriptor>(path, segment->mStart);
         const bool needsPackage = areKnownByPackage && !isOpenedFile;
-        if (!DescribeCompanion(file, videoFile, timing, needsPackage ? &packages : nullptr)) continue;
+        const HSX::ReadWatch reads;
+        Paths remaining = packages;
+        bool isCompanion = false;
+        try {
+            isCompanion = DescribeCompanion(file, videoFile, timing, needsPackage ? &remaining : nullptr);
+        } catch (const MSDK::Pro::Exceptions::IOError&) {
+            if (!reads.HasSeenFailure()) throw;
+        }
+        if (reads.HasSeenFailure()) {
+            isAnyUnread = true;
+            continue;
+        }
+        packages = std::move(remaining);
+        if (!isCompanion) continue;
         const auto info = file->mTrackAudioInfo.Get();
         std::u16string folder;
         if ((last && !HasSameFormat(*info, *last)) ||
@@ -202,8 +221,11 @@ void Zarquin::FindCompanionAudioFiles(const std::shared_ptr<MediaSegment>& segme
             continue;
         last = info;
         accepted.push_back(folder + PathUtils::GetFullFilePart(path));
-        segment->AddAudioFile(file);
+        files.push_back(file);
     }
+    pause.reset();
+    if (isAnyUnread && !(areKnownByPackage && packages.empty())) return HSX::ReadWatch::NoteFailure();
+    for (const auto& file : files) segment->AddAudioFile(file);
     if (!isStored) association.Save(accepted);
 }
 

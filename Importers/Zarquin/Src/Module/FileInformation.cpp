@@ -7,6 +7,7 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "FileModel/OperationalPatterns.h"
+#include "HSX/ReadWatch.h"
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
 #include "MetadataLookups.h"
@@ -19,6 +20,7 @@
 #include "zelcore/Strings.h"
 
 #include <algorithm>
+#include <optional>
 #include <ranges>
 #include <tuple>
 
@@ -47,6 +49,7 @@ public:
     Description(Zarquin& clip, host::FileAccessRecord& access, host::FileInformationRecord& record)
         : mClip(clip), mAccess(access), mRecord(record), mVideoFile(clip.GetFirstVideoFile()) {}
 
+    /// What it learnt while a read failed counts for nothing: the clip keeps its earlier description.
     int32_t Run();
     /// Without the lock that Run needs.
     void PrepareAudioHandler();
@@ -77,6 +80,7 @@ private:
     bool IsArriRaw() const { return mHasPicture && mVideoFile->GetArriMxfFile(); }
     const std::vector<std::shared_ptr<MediaSegment>>& Segments() const { return mClip.mContainer->mSegments; }
 
+    const HSX::ReadWatch mReads;
     Zarquin& mClip;
     host::FileAccessRecord& mAccess;
     host::FileInformationRecord& mRecord;
@@ -84,7 +88,6 @@ private:
     bool mHasPicture = false, mHasSound = false;     ///< to be described
     VideoFormatInfo mFormat;
     WideStringPair mStartTimecode;
-    bool mHasGrown = false;                       ///< one of its files, since the last description
     std::shared_ptr<const TrackAudioInfo> mSound; ///< of the first sound file; empty for a silent clip
     std::string mSoundIdentity;                   ///< names the clip's sound in the host's cache
     /// May wait for a decoder when it dies, and then not under the lock that Run needs.
@@ -94,9 +97,13 @@ private:
 int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformationRecord& record) {
     zelcore::threads::ScopedLock lock(mMutex, "OnGetInfo8");
     Description description(*this, access, record);
-    const int32_t result = description.Run();
+    std::optional<Description> second;
+    const HSX::ReadWatch reads;
+    int32_t result = description.Run();
+    // What network storage refuses once it mostly gives at the next try.
+    if (reads.HasSeenFailure()) result = second.emplace(*this, access, record).Run();
     lock.Unlock(); // sound that is being read needs it
-    description.PrepareAudioHandler();
+    (second ? *second : description).PrepareAudioHandler();
     if (result != host::kNoError)
         ZEL_TRACE("Zarquin", 5,
                   "OnGetInfo8() cannot describe " << zelcore::string::UTF16ToUTF8String(access.path) << ": " << result);
@@ -111,10 +118,13 @@ int32_t Zarquin::Description::Run() {
             isCurrent && mVideoFile && mVideoFile->OpenFile(false) ? mVideoFile->GetPreface() : nullptr;
         if (!preface) return host::kCannotOpenFile;
         FindContent(*preface);
+        ThrowOnFailedRead(mReads);
         if (mHasPicture)
             if (const int32_t failure = DescribePictures(); failure != host::kNoError) return failure;
         result = DescribeSound();
         SettleLength();
+        ThrowOnFailedRead(mReads);
+        mClip.mHasGrown = false;
         mClip.UpdateDecoderStates();
     } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
         ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during OnGetInfo8(): " << exception.what());
@@ -129,7 +139,7 @@ bool Zarquin::Description::CatchUpWithFiles() {
     bool isReplaced = false;
     const auto catchUp = [&](const std::shared_ptr<MediaFileDescriptor>& file) {
         const auto change = file ? file->CatchUp() : MediaFileDescriptor::Change::none;
-        mHasGrown |= change == MediaFileDescriptor::Change::continued;
+        mClip.mHasGrown |= change == MediaFileDescriptor::Change::continued;
         isReplaced |= change == MediaFileDescriptor::Change::replaced;
     };
     for (const auto& segment : Segments()) {
@@ -139,7 +149,7 @@ bool Zarquin::Description::CatchUpWithFiles() {
     }
     // The pieces of a split recording may all be finished when the camera begins the next one.
     const bool isOpenSplitClip = Segments().size() > 1 && mClip.mEssenceDescriptor;
-    if (!isReplaced && (mHasGrown || isOpenSplitClip)) isReplaced = HasOtherSegments();
+    if (!isReplaced && (mClip.mHasGrown || isOpenSplitClip)) isReplaced = HasOtherSegments();
     if (isReplaced && !OpenReplacedClip()) return false;
     for (const auto& segment : Segments()) {
         const auto videoFile = segment->GetVideoFileDescriptor();
@@ -153,8 +163,9 @@ bool Zarquin::Description::HasOtherSegments() const {
         return std::tuple(segment->mPath, segment->mStart, segment->mDuration);
     };
     ParentMediaContainer container;
-    container.BuildSegments(mVideoFile->mFilePath);
-    return !std::ranges::equal(container.mSegments, Segments(), {}, place, place);
+    // Without any, a read has failed, and the description with it.
+    return container.BuildSegments(mVideoFile->mFilePath) > 0 &&
+           !std::ranges::equal(container.mSegments, Segments(), {}, place, place);
 }
 
 /// Nothing that is known of the old files holds, not even which files the clip has.
@@ -188,6 +199,7 @@ void Zarquin::Description::DescribeKnownCompanions(const MediaSegment& segment) 
         TrackAudioInfo sound;
         const int32_t result =
             mClip.GetAudioSourceInfo(file, mClip.mEssenceDescriptor, sound, nullptr, GetTiming(segment), videoFile);
+        ThrowOnFailedRead(mReads);
         if (result == host::kNoError && sound.mNumChannels == file->mTrackAudioInfo->mNumChannels)
             file->SetTrackAudioInfo(sound);
     }
@@ -223,7 +235,7 @@ int32_t Zarquin::Description::DescribePictures() {
         file->SetStartTimecode(mStartTimecode);
         if (!mFormat.mClipName.empty()) mRecord.clipName.Set(mFormat.mClipName);
 
-        if (!mHasSound && mHasGrown) DescribeKnownCompanions(*segment);
+        if (!mHasSound && mClip.mHasGrown) DescribeKnownCompanions(*segment);
         if (!mHasSound || !file->mExternalAudioPaths->empty())
             mClip.FindCompanionAudioFiles(segment, GetTiming(*segment), mRecord);
         // The host asks for each stream of such a clip by itself.
@@ -254,7 +266,7 @@ int32_t Zarquin::Description::DescribeSoundOf(const std::shared_ptr<MediaSegment
     if (isNew) file = std::make_shared<MediaFileDescriptor>(file->mFilePath, segment->mStart);
     if (mHasPicture && file->mFilePath == videoFile->mFilePath) file->ShareIndexTable(*videoFile);
     if (!mHasPicture && mFormat.mOPKind == kOpAtom && mRecord.privateData) {
-        if (mHasGrown) DescribeKnownCompanions(*segment);
+        if (mClip.mHasGrown) DescribeKnownCompanions(*segment);
         mClip.FindCompanionAudioFiles(segment, GetTiming(*segment), mRecord);
         return host::kNoError;
     }
@@ -262,6 +274,7 @@ int32_t Zarquin::Description::DescribeSoundOf(const std::shared_ptr<MediaSegment
     const int32_t result = mClip.GetAudioSourceInfo(file, mClip.mContainer->mEssenceDescriptor.Get(), sound,
                                                     mHasPicture ? nullptr : &mStartTimecode, GetTiming(*segment),
                                                     mHasPicture ? videoFile : nullptr);
+    ThrowOnFailedRead(mReads);
     if (!mHasPicture) file->SetStartTimecode(mStartTimecode);
     if (result == host::kNoError && sound.mDurationInSamples != 0) {
         file->SetTrackAudioInfo(sound);
@@ -321,6 +334,7 @@ void Zarquin::Description::SettleLength() {
 
     // There is the picture by which the codec was recognised, also while no index tells of it.
     const int64_t frames = std::max<int64_t>(FindTrueLength(), mRecord.hasVideo ? 1 : 0);
+    ThrowOnFailedRead(mReads);
     mRecord.videoDuration = mFormat.mDuration = frames;
     mVideoFile->SetVideoFormatInfo(mFormat);
     if (mRecord.hasAudio && frames > 0) FitSoundTo(frames);

@@ -1,6 +1,7 @@
 #include "Brastel/MainConceptDecoder.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Decoding/DecoderStateMXF.h"
+#include "HSX/ReadWatch.h"
 #include "HostSuiteCache.h"
 #include "Module/EssenceDescriptorSupport.h"
 #include "Module/Zarquin.h"
@@ -49,7 +50,10 @@ int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) 
             TakeClip(std::make_shared<ParentMediaContainer>());
             mDecoderStatesInUse.clear();
         }
-        if (!mContainer->Initialize(path)) {
+        const HSX::ReadWatch reads;
+        bool isOpen = mContainer->Initialize(path);
+        if (!isOpen && reads.HasSeenFailure()) isOpen = mContainer->Initialize(path); // it may have failed only once
+        if (!isOpen) {
             ZEL_TRACE("Zarquin", 5, "OnOpenFile() cannot open " << zelcore::string::UTF16ToUTF8String(path));
             return host::kNoSegments;
         }

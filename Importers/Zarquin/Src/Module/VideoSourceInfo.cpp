@@ -3,6 +3,7 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "Codecs/EssenceDescriptorSelection.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "HSX/ReadWatch.h"
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
 #include "Module/EssenceDescriptorSupport.h"
@@ -109,9 +110,11 @@ int32_t Zarquin::GetVideoSourceInfo(size_t segment, host::FileInformationRecord&
     if (isFirst) record.path.Set(file->mFilePath);
     const auto support = isFirst ? mSupport : std::make_shared<EssenceDescriptorSupport>(mContainer, segment);
     uint32_t bodySID = 0;
+    const HSX::ReadWatch reads;
     const auto metadata = file->GetPartitionMetadata();
     const auto essence =
         FindEssenceDescriptor(CreateEssenceDescriptorPrototypes(mStdParms), metadata, record.video, bodySID, support);
+    if (reads.HasSeenFailure()) return host::kCannotOpenFile;
     if (!essence) return host::kUnknownCodec;
 
     SettleAlpha(record.video, essence->mPixelFormat);
@@ -132,6 +135,7 @@ int32_t Zarquin::GetVideoSourceInfo(size_t segment, host::FileInformationRecord&
     } else if (essence->mStreamFlags & EssenceDescriptor::kAvcIntra && file->HasFooter()) {
         MeasureEditUnits(*file, bodySID, format);
     }
+    if (reads.HasSeenFailure()) return host::kCannotOpenFile;
     if (isFirst) SetEssenceDescriptor(essence);
     format.mLeadingFrames = mEssenceDescriptor->mLeadingFrames;
     if (!isFirst)
