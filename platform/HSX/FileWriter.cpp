@@ -24,8 +24,12 @@ constexpr mode_t kReadAndWriteForAll = 0666; // less the user's mask
 constexpr mode_t kForNobodyElse = 0600;
 constexpr mode_t kAllModeBits = 07777;
 
-/// Below this folder, as behind "/dev/stdout", a link stands for an open file, which need have no place in any folder.
-bool IsOpenFile(const std::string& path) { return path.starts_with("/proc/"); }
+/// Below this folder, as behind "/dev/stdout" and "/dev/fd", a link stands for an open file. That need have no
+/// place in any folder.
+bool IsOpenFile(const fs::path& path) {
+    std::error_code error;
+    return fs::canonical(path.parent_path(), error).native().starts_with("/proc/");
+}
 
 /// What the system would open, or make, under the name.
 std::string FollowLinks(fs::path path) {

@@ -165,6 +165,16 @@ TEST_F(FileWriter, PipesAndDevicesTakeTheBytesAndStay) {
         EXPECT_FALSE(Write("pipe", much));
     }
     EXPECT_TRUE(S_ISFIFO(Status("pipe").st_mode));
+    {
+        // As a shell names the pipe to another program.
+        int ends[2];
+        ASSERT_EQ(::pipe(ends), 0);
+        const std::string name = "/dev/fd/" + std::to_string(ends[1]);
+        EXPECT_TRUE(HSX::WriteWholeFile(HSX::FromSystemPath(name), kNew.data(), kNew.size()) >= 0);
+        std::string received(kNew.size(), ' ');
+        EXPECT_TRUE(read(ends[0], received.data(), received.size()) == ssize_t(kNew.size()) && received == kNew);
+        for (const int end : ends) close(end);
+    }
 
     constexpr int kNull = 3, kFull = 7;
     if (mknod(Path("null").c_str(), S_IFCHR | 0600, makedev(1, kNull)) != 0) return; // only root makes devices
