@@ -89,7 +89,8 @@ std::vector<int64_t> ListFrames(const Clip& clip, const Arguments& arguments) {
 uint32_t ParsePixelFormat(const Clip& clip, const std::string& text) {
     if (text.size() == 4) {
         const uint32_t format = MakePixelFormatName({text[0], text[1], text[2], text[3], '\0'});
-        if (zelmediatypes::LookupPropertiesForName(format) != 0) return format;
+        // Pictures with an '@' lie in the memory of a graphics device.
+        if (text[0] != '@' && zelmediatypes::LookupPropertiesForName(format) != 0) return format;
         if (std::ranges::count(clip.GetFormatsOnOffer(), format, &host::FrameFormat::pixelFormat) > 0) return format;
     }
     throw std::runtime_error("\"" + text + "\" is no pixel format");

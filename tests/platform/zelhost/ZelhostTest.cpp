@@ -235,6 +235,7 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
         {"audio {}/clip {}/missing/sound.wav", "cannot be written"},
         {"copy {}/clip {}/missing", "/missing: is no folder"},
         {"play {}/clip --format abcd --raw {}/clip.raw", "\"abcd\" is no pixel format"},
+        {"play {}/clip --format @CDA --raw {}/clip.raw", "\"@CDA\" is no pixel format"},
     };
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.arguments);
