@@ -9,8 +9,6 @@
 #include "cpu_compositing/GxCPUCompositingEngine.h"
 #include "frame_buffers/GxFastFrameBuffer.h"
 #include "grading/GxCameraLook.h"
-#include "services/GxFile.h"
-#include "services/GxHeapBuffer.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -62,15 +60,13 @@ Options ParseOptions(const std::vector<std::string>& words) {
     return options;
 }
 
+/// This and `WriteFile` take the very name that the user gave: the engine's form of a path cannot hold each of them.
 std::string ReadFile(const std::string& path) {
-    CGxFile file;
-    CGxHeapBuffer bytes;
-    Require(file.bOpen(ToEnginePath(path)) && bytes.bReadFromFile(file, 0, CGxHeapBuffer::kWholeFile, 0, INT32_MAX),
-            "cannot read " + path);
-    return {bytes.pGetData(), bytes.pGetData() + bytes.nGetSize()};
+    std::vector<uint8_t> bytes;
+    Require(HSX::ReadWholeFile(HSX::FromSystemPath(path), INT32_MAX, bytes) >= 0, "cannot read " + path);
+    return {bytes.begin(), bytes.end()};
 }
 
-/// Under the very name that the user gave: the engine's form of a path cannot hold each of them.
 void WriteFile(const std::string& path, std::string_view bytes) {
     Require(HSX::WriteWholeFile(HSX::FromSystemPath(path), bytes.data(), bytes.size()) >= 0, "cannot write " + path);
 }

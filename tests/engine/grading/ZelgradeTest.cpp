@@ -45,7 +45,7 @@ TEST_F(Zelgrade, WritesUnderTheVeryNameThatItIsGiven) {
     const std::string decode = "ffmpeg -v error -i - -f rawvideo -pix_fmt rgb24 -";
     for (const std::string output :
          {"zelgrade in.png link && cat far/target", "zelgrade in.png folder/../up && cat far/up",
-          "zelgrade in.png 'back\\slash' && cat 'back\\slash'", "zelgrade in.png /dev/stdout",
+          "zelgrade in.png 'back\\slash' && zelgrade 'back\\slash' back && cat back", "zelgrade in.png /dev/stdout",
           "zelgrade in.png /dev/stdout >redirected && cat redirected", "(zelgrade in.png pipe &) && cat pipe"})
         EXPECT_EQ(Shell("(" + output + ") | " + decode), "abc") << output;
     EXPECT_EQ(Shell("stat -c %a far/target && find . -type p && zelgrade in.png protected; stat -c %s protected"),
