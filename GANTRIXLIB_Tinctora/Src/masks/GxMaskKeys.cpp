@@ -25,8 +25,10 @@ bool bMergeKeys(CContour::SPointSet& target, const CContour::SPointSet& source) 
     return true;
 }
 
-/// Not std::clamp: between neighbours that are close, the limits cross.
-double fKeepBetween(double time, double lower, double upper) { return time <= lower ? lower : std::min(time, upper); }
+/// Between neighbours that leave no room it stays.
+double fMoveBetween(double from, double to, double lower, double upper) {
+    return lower > upper ? from : std::clamp(to, lower, upper);
+}
 
 bool bHaveSameTimes(const CGxAnimation& a, const CGxAnimation& b) {
     return std::equal(a.GetKeys().begin(), a.GetKeys().end(), b.GetKeys().begin(), b.GetKeys().end(),
@@ -95,7 +97,7 @@ void CContour::BeginPointSet(uint8_t& keyFlag) {
 
     std::vector<SPointSet> added(1);
     added[0].fStart = mTime;
-    if (FirstKeyAfter(GetEditSet(), mTime)) {
+    if (FirstKeyAfter(GetEditSet(), mTime) && mTime + kGap < fGetNextSetStart()) {
         SPointSet& later = added.emplace_back();
         later.fStart = mTime + kGap;
         later.points = Points();
@@ -228,7 +230,8 @@ void CContour::MoveSetStart(size_t index, double to) {
         taken = mSets[index - 1].fStart;
         for (const CPointPair& point : mSets[index - 1].points) taken = std::max(taken, point.fGetLastTimeOfAnyCurve());
     }
-    const double target = fKeepBetween(to, taken + kGap, FirstKeyAfter(set, set.fStart).value_or(nextStart) - kGap);
+    const double target =
+        fMoveBetween(set.fStart, to, taken + kGap, FirstKeyAfter(set, set.fStart).value_or(nextStart) - kGap);
     if (std::abs(target - set.fStart) >= kGxKeyTolerance) {
         for (CPointPair& point : set.points) point.MoveKey(set.fStart, target);
         set.fStart = target;
@@ -242,7 +245,8 @@ void CContour::MoveKey(double from, double to, bool selectedOnly) {
 
     SPointSet* set = pFindSet(from);
     if (!set) return;
-    const double target = fKeepBetween(to, set->fStart + kGap, set == &mSets.back() ? DBL_MAX : set[1].fStart - kGap);
+    const double target =
+        fMoveBetween(from, to, set->fStart + kGap, set == &mSets.back() ? DBL_MAX : set[1].fStart - kGap);
     if (std::abs(target - from) <= kGxKeyTolerance) return;
     for (CPointPair& point : set->points)
         if (point.bTakesPart(selectedOnly)) point.MoveKey(from, target);

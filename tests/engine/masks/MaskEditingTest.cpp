@@ -274,6 +274,24 @@ TEST(MaskKeys, AFeatherThatAloneMovesGoesOnAfterReductionAndIsNotLost) {
     EXPECT_TRUE(AreNear(Controls(contour), moving[24]));
 }
 
+TEST(MaskKeys, ANewShapeLeavesOneThatFollowsWithinAFrameAlone) {
+    Mask mask(Mask::kCircle);
+    mask.UpdateShape(640, 360);
+    Contour& contour = First(mask);
+    const Places triangle = {{1, 2}, {50, 3}, {20, 70}};
+    contour.SetTime(5.5);
+    contour.SetShape(Mask::kFree, {});
+    AddCorners(contour, triangle);
+    contour.SetTime(5.2);
+    contour.Translate({9, 9}, false, true);
+    contour.SetTime(5);
+    contour.SetShape(Mask::kFree, {});
+    for (const double time : {5.5, 6.0, 9.0}) {
+        contour.SetTime(time);
+        EXPECT_TRUE(AreNear(Positions(contour), triangle)) << time;
+    }
+}
+
 TEST(MaskKeys, CopiedShapeBlendsWithOneOfAsManyPoints) {
     Contour contour, other;
     AddCorners(contour, kSquare);
@@ -460,8 +478,9 @@ TEST(MaskEditing, RandomEditsKeepTheSetsInOrderAndTheMaskReadable) {
     std::mt19937 random(16);
     const auto below = [&](unsigned limit) { return unsigned(random() % limit); };
     const auto place = [&] { return CGx2Vector{double(below(200)), double(below(200))}; };
+    const auto time = [&] { return below(40) / 4.0; };
     const std::function<void(Contour&)> edits[] = {
-        [&](Contour& c) { c.SetTime(below(40)); },
+        [&](Contour& c) { c.SetTime(time()); },
         [&](Contour& c) { c.AddPoint(place(), 20, below(3)); },
         [&](Contour& c) { c.SelectInRect(place(), place(), below(4), below(3)); },
         [&](Contour& c) {
@@ -469,8 +488,8 @@ TEST(MaskEditing, RandomEditsKeepTheSetsInOrderAndTheMaskReadable) {
         },
         [&](Contour& c) { c.ToggleKey(below(2)); },
         [&](Contour& c) { c.DeleteKeyAtCurrentTime(below(2)); },
-        [&](Contour& c) { c.MoveKey(c.fGetTime(), below(40), below(2)); },
-        [&](Contour& c) { c.CopyKey(c.fGetTime(), below(40), 1); },
+        [&](Contour& c) { c.MoveKey(c.fGetTime(), time(), below(2)); },
+        [&](Contour& c) { c.CopyKey(c.fGetTime(), time(), 1); },
         [&](Contour& c) { c.ReduceKeys(c.fGetTime(), c.fGetTime(), 5); },
         [&](Contour& c) { c.DeleteSelectedPoints(below(2)); },
         [&](Contour& c) { c.SetPointType(below(2), below(2), below(2)); },

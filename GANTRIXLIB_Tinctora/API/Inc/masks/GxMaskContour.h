@@ -99,8 +99,8 @@ public:
 
     double fGetTime() const { return mTime; }
     void SetTime(double time);
-    /// Starts an empty set at the contour's time. Later keys go to a set of their own, one unit on.
-    /// `keyFlag` gets the flag of the keys that were at that time.
+    /// Starts an empty set at the contour's time. Later keys go to a set of their own, one unit on, or are lost when
+    /// the next set starts by then. `keyFlag` gets the flag of the keys that were at that time.
     void BeginPointSet(uint8_t& keyFlag);
     /// Joins the edit set with those neighbours that have as many points, and flags the keys at the contour's time.
     void MergePointSets(uint8_t keyFlag);
@@ -115,7 +115,7 @@ public:
     /// Unless `selectedOnly`, the start of a set counts as a key: the set then starts at its next key, or goes.
     void DeleteKey(double time, bool selectedOnly);
     void DeleteKeyAtCurrentTime(bool selectedOnly);
-    /// The key stays in its set, one unit away from the starts.
+    /// The key stays in its set, one unit away from the starts. Where they leave no room it does not move.
     void MoveKey(double from, double to, bool selectedOnly);
     /// Between sets with equally many points. `flag` is or-ed into the new keys.
     void CopyKey(double from, double to, uint8_t flag);
