@@ -78,6 +78,7 @@ constexpr Case kCases[] = {
     // The index of these leaves out in which order pictures are shown, and takes every I frame for a key frame.
     {"AVCWithoutOrder", "h264-open.mxf"},
     {"AVCWithSceneCutsWithoutOrder", "h264-cuts.mxf", 0, 40},
+    {"AVCWithSceneCutsWithoutOrderInOPAtom", "h264-cuts-opatom.mxf", 0, 40},
     {"AVCWithSceneCutsWithoutBPictures", "h264-cuts-no-b.mxf", 0, 40},
 };
 class EveryPicture : public testing::TestWithParam<Case> {};

@@ -155,7 +155,13 @@ private:
     /// From a place of the file to the stored position of the picture shown there. `entry` is that of the place.
     int64_t GetTemporalOffset(int64_t place, const Entry& entry);
     GroupOrder& FindGroup(int64_t storedPosition);
+    // Hold mMutex for these.
+    /// Of a position that the index has. Empty when the picture is damaged.
     std::vector<uint8_t> ReadStartOfPicture(int64_t storedPosition, size_t most);
+    /// One element holds all pictures of the clip.
+    bool IsClipWrapped();
+    /// Null when it is damaged.
+    std::unique_ptr<MSDK::Pro::KLV::Packet> ReadPicturePacket(int64_t storedPosition);
 
     // Packets
     std::unique_ptr<MSDK::Pro::KLV::Packet>
@@ -247,6 +253,7 @@ private:
     std::atomic<bool> mLeavesOutOrder = false; ///< a segment has B frames, and says that none is reordered
     std::map<int64_t, GroupOrder> mGroups;     ///< by the stored position of their key frame
     std::map<int64_t, bool> mIFrames;          ///< stored positions of doubtful ones -> plain
+    std::optional<bool> mIsClipWrapped;        ///< none before somebody asked
     const bool mFixLastEntryTemporalOffset;
     zelcore::threads::RecursiveMutex& mMutex; ///< one of a process-wide pool
     std::shared_ptr<CustomReader> mReader;

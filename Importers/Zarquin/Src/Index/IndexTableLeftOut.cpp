@@ -76,20 +76,36 @@ GroupOrder& IndexTable::FindGroup(int64_t storedPosition) {
 }
 
 std::vector<uint8_t> IndexTable::ReadStartOfPicture(int64_t storedPosition, size_t most) {
-    std::vector<uint8_t> bytes;
+    const bool isInClip = IsClipWrapped();
+    const auto packet = ReadPicturePacket(isInClip ? 0 : storedPosition);
+    if (!packet) return {};
+    if (isInClip) packet->value().skip(NearbyEntries(*this).Find(storedPosition)->streamOffset());
+    std::vector<uint8_t> bytes(std::min<uint64_t>(packet->value().remaining(), most));
+    bytes.resize(packet->value().read(bytes.data(), bytes.size()));
+    return bytes;
+}
+
+bool IndexTable::IsClipWrapped() {
+    if (!mIsClipWrapped) {
+        NearbyEntries entries(*this);
+        const Entry* second = entries.Find(1);
+        if (!second) return false;
+        const auto first = ReadPicturePacket(0);
+        mIsClipWrapped = first && first->length() > second->streamOffset();
+    }
+    return *mIsClipWrapped;
+}
+
+std::unique_ptr<MSDK::Pro::KLV::Packet> IndexTable::ReadPicturePacket(int64_t storedPosition) {
+    uint8_t flags = 0;
+    uint32_t keyFrameDistance = 0;
     try {
-        uint8_t flags = 0;
-        uint32_t keyFrameDistance = 0;
-        if (const auto packet = GetVideoPacket(mReader, storedPosition, flags, keyFrameDistance)) {
-            bytes.resize(std::min<uint64_t>(packet->length(), most));
-            bytes.resize(packet->value().read(bytes.data(), bytes.size()));
-        }
+        return GetVideoPacket(mReader, storedPosition, flags, keyFrameDistance);
     } catch (const MSDK::Pro::Exceptions::IOError&) {
         throw;
     } catch (const MSDK::Pro::Exceptions::BaseException&) {
-        bytes.clear(); // damaged
+        return nullptr; // damaged
     }
-    return bytes;
 }
 
 } // namespace Zarquin
