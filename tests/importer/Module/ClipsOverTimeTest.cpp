@@ -190,18 +190,26 @@ TEST(ClipsOverTime, ARecordingMayEndWhileItIsDescribed) {
 TEST(ClipsOverTime, AnotherFileUnderTheNameIsAnotherClip) {
     struct Recording {
         size_t first, frames; ///< of the footage, whose key frames are 12 apart
-        bool isFinished;
+        bool isFinished, isSilent = false;
     };
     struct Case {
         const char* what;
         Recording before, after;
         bool isWrittenBeside;
+        std::optional<Recording> between = {}; ///< that only another instance describes
     };
     constexpr Case kCases[] = {
         {"an export that broke off is repeated", {0, 30, false}, {12, 36, true}, false},
         {"a recorder takes an old name", {0, 24, true}, {12, 26, false}, false},
         {"a longer one", {0, 12, true}, {12, 36, true}, false},
         {"an unfinished one after another, in its place", {0, 30, false}, {24, 24, false}, true},
+        {"one of the same length and time", {0, 36, true}, {12, 36, true}, true},
+        {"a silent one", {0, 12, true}, {12, 24, true, true}, false},
+        {"an export goes on that another one had replaced",
+         {0, 14, false},
+         {0, 48, true},
+         false,
+         Recording{24, 13, false}},
     };
     const HostedImporter importer;
     const TemporaryFolder folder;
@@ -211,7 +219,9 @@ TEST(ClipsOverTime, AnotherFileUnderTheNameIsAnotherClip) {
         ClipOptions options = footage.options;
         options.startTimecode = 25 * static_cast<int64_t>(recording.first);
         const auto samples = static_cast<int64_t>(1920 * recording.frames);
-        OP1aWriter writer(path, {CountSamples(100 * static_cast<int64_t>(recording.first), samples)}, options);
+        std::vector<SoundTrack> sound;
+        if (!recording.isSilent) sound.push_back(CountSamples(100 * static_cast<int64_t>(recording.first), samples));
+        OP1aWriter writer(path, sound, options);
         writer.Append(footage.Cut(recording.first, recording.frames));
         if (recording.isFinished) writer.Finish();
     };
@@ -220,7 +230,8 @@ TEST(ClipsOverTime, AnotherFileUnderTheNameIsAnotherClip) {
         EXPECT_EQ(clip.GetStartTimecode(), first ? "00:00:" + std::to_string(first) + ":00" : "00:00:00:00");
         EXPECT_EQ(clip.information->isGrowing, !recording.isFinished);
         EXPECT_GE(clip.information->videoDuration, recording.frames - (recording.isFinished ? 0 : 12));
-        ExpectCountedSamples(clip, 100 * first);
+        EXPECT_EQ(clip.information->hasAudio, !recording.isSilent);
+        if (!recording.isSilent) ExpectCountedSamples(clip, 100 * first);
         host::FrameCache::Instance().PurgeImporter(clip.importerID);
         footage.ExpectPictures(clip, first);
     };
@@ -228,13 +239,19 @@ TEST(ClipsOverTime, AnotherFileUnderTheNameIsAnotherClip) {
         SCOPED_TRACE(test.what);
         const std::string path = folder / "clip.mxf";
         write(path, test.before);
+        const auto time = std::filesystem::last_write_time(path);
         DescribedClip clip(importer, path);
         const HostedPlayer player(clip);
         expect(clip, test.before);
 
+        if (test.between) {
+            write(path, *test.between);
+            expect(DescribedClip(importer, path), *test.between);
+        }
         write(test.isWrittenBeside ? folder / "new.mxf" : path, test.after);
         if (test.isWrittenBeside) std::filesystem::rename(folder / "new.mxf", path);
-        expect(DescribedClip(importer, path), test.after);
+        std::filesystem::last_write_time(path, time);
+        if (!test.between) expect(DescribedClip(importer, path), test.after);
         ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
         expect(clip, test.after);
         host::FrameCache::Instance().PurgeImporter(clip.importerID);

@@ -133,7 +133,8 @@ MediaFileDescriptor::Change MediaFileDescriptor::CatchUp() {
     mStamp = stamp;
     if (isFirstCall) return Change::none;
     ReadAfresh();
-    return Change::continued;
+    // Others may have described another file here in between.
+    return mIsReplaced ? Change::replaced : Change::continued;
 }
 
 void MediaFileDescriptor::ReadAfresh() {

@@ -100,8 +100,9 @@ void MediaFileDescriptor::OpenReaders(bool smallBlocks) {
     }
     ReadHeader();
     const auto indexTable = mIndexTable.Get();
-    if (!isSameFile && indexTable)
-        InitializeIndexTable(indexTable->GetBodySID(), indexTable->WasBuiltSpeculatively(), mVideoFormat->mCodec);
+    if (isSameFile || !indexTable) return;
+    BeginGrowingFileMonitoring(); // the partitions that are known are those of the old file
+    InitializeIndexTable(indexTable->GetBodySID(), indexTable->WasBuiltSpeculatively(), mVideoFormat->mCodec);
 }
 
 void MediaFileDescriptor::ReadHeader() {

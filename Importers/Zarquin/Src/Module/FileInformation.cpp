@@ -4,6 +4,7 @@
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
+#include "FileModel/FileStamp.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "FileModel/OperationalPatterns.h"
@@ -68,6 +69,8 @@ private:
     void DescribeKnownCompanions(const MediaSegment& segment);
     VideoTiming GetTiming(const MediaSegment& segment) const;
     void FillSoundFields();
+    /// Differs after any of the files was written to or replaced, whatever times the new one claims.
+    std::string GetSoundIdentity() const;
     void SettleLength();
     void AddUpSegments();
     int64_t FindTrueLength();
@@ -177,6 +180,12 @@ bool Zarquin::Description::OpenReplacedClip() {
     mClip.TakeClip(std::move(container));
     MainConceptDecoder::PurgePoolByID(mClip.mImporterID);
     mVideoFile = mClip.GetFirstVideoFile();
+    // The host may hand over the record as the old clip left it.
+    mRecord.hasVideo = mRecord.hasAudio = 0;
+    mRecord.audioChannels = 0;
+    mRecord.audioSampleRate = 0;
+    mRecord.audioDuration = 0;
+    mRecord.clipName.Set({});
     return true;
 }
 
@@ -301,7 +310,20 @@ void Zarquin::Description::FillSoundFields() {
     mRecord.audioDuration = sound->mDurationInSamples;
     if (mRecord.clipName.IsEmpty()) mRecord.clipName.Set(sound->mPackageName);
     mSound = sound;
-    mSoundIdentity = mVideoFile->GetFileGUID().AsUTF8String();
+    mSoundIdentity = GetSoundIdentity();
+}
+
+std::string Zarquin::Description::GetSoundIdentity() const {
+    using namespace zelcore::utility;
+    HashValueMixerState state;
+    const std::string pictures = mVideoFile->GetFileGUID().AsUTF8String();
+    UpdateHashState(state, pictures.data(), pictures.size());
+    for (const auto& segment : Segments())
+        for (int32_t i = 0; const auto file = segment->GetFileDescriptor(i); ++i) {
+            const FileStamp stamp = FileStamp::Read(file->mFilePath);
+            UpdateHashState(state, &stamp, sizeof(stamp));
+        }
+    return GetHashResult(state).AsUTF8String();
 }
 
 void Zarquin::Description::PrepareAudioHandler() {
