@@ -261,6 +261,23 @@ TEST(ClipsOverTime, AnotherFileUnderTheNameIsAnotherClip) {
     }
 }
 
+TEST(ClipsOverTime, NoPictureOfAReplacedFileComesLate) {
+    const HostedImporter importer;
+    const TemporaryFolder folder;
+    const Footage footage("h264-closed.h264", 24);
+    for (int round = 0; round < 10 && !testing::Test::HasFailure(); ++round) {
+        WriteOP1a(folder / "clip.mxf", footage.Cut(0, 12), {}, footage.options);
+        DescribedClip clip(importer, folder / "clip.mxf");
+        const host::FrameFormat format = clip.GetOwnFormat();
+        EXPECT_TRUE(clip.GetPicture(0, format)); // the others of its group follow
+        WriteOP1a(folder / "new.mxf", footage.Cut(12, 12), {}, footage.options);
+        std::filesystem::rename(folder / "new.mxf", folder / "clip.mxf");
+        ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+        host::FrameCache::Instance().PurgeImporter(clip.importerID);
+        for (int64_t frame = 0; frame < 12; ++frame) footage.ExpectPicture(clip.GetPicture(frame, format), 12 + frame);
+    }
+}
+
 TEST(ClipsOverTime, ADeletedClipHoldsNoHandle) {
     const HostedImporter importer;
     for (const char* name : {"ntsc-non-drop.mxf", "h264-long.mxf", "dv25.mxf"})

@@ -39,6 +39,8 @@ public:
     void CancelFrame(int64_t frame, FrameSize size);
     void CancelAllFrames();
 
+    /// Returns when no group of this file is worked on or waits for it.
+    void FinishGroups();
     /// Returns when no group of any file is worked on or waits for it, so that the host may unload the importer.
     static void FinishWork();
 

@@ -172,6 +172,11 @@ void GOPDecoderManager::CancelAllFrames() {
     for (const Decoder& decoder : CollectDecoders()) decoder->CancelAllFrames();
 }
 
+void GOPDecoderManager::FinishGroups() {
+    for (ServiceQueue(); !CollectDecoders().empty(); ServiceQueue())
+        for (const Phase* phase : {&ReadPhase(), &DecodePhase()}) phase->executor->FinishQueuedWork();
+}
+
 void GOPDecoderManager::FinishWork() {
     // The end of one phase starts the next, on the other executor.
     for (bool isLastRound = false; !isLastRound;) {

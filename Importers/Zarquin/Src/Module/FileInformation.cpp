@@ -4,6 +4,7 @@
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
+#include "Decoding/GOPDecoderManager.h"
 #include "FileModel/FileStamp.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
@@ -52,8 +53,10 @@ public:
 
     /// What it learnt while a read failed counts for nothing: the clip keeps its earlier description.
     int32_t Run();
-    /// Without the lock that Run needs.
+    // Without the lock that Run needs:
     void PrepareAudioHandler();
+    /// No picture of a file that was replaced reaches the host's cache from here on.
+    void FinishReplacedClip() const;
 
 private:
     /// False when a file was replaced and the new one cannot be opened.
@@ -95,6 +98,7 @@ private:
     std::string mSoundIdentity;                   ///< names the clip's sound in the host's cache
     /// May wait for a decoder when it dies, and then not under the lock that Run needs.
     std::shared_ptr<DecoderStateMXF> mReplacedState;
+    std::shared_ptr<ParentMediaContainer> mReplacedContainer;
 };
 
 int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformationRecord& record) {
@@ -107,6 +111,8 @@ int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformatio
     if (reads.HasSeenFailure()) result = second.emplace(*this, access, record).Run();
     lock.Unlock(); // sound that is being read needs it
     (second ? *second : description).PrepareAudioHandler();
+    description.FinishReplacedClip();
+    if (second) second->FinishReplacedClip();
     if (result != host::kNoError)
         ZEL_TRACE("Zarquin", 5,
                   "OnGetInfo8() cannot describe " << zelcore::string::UTF16ToUTF8String(access.path) << ": " << result);
@@ -177,6 +183,7 @@ bool Zarquin::Description::OpenReplacedClip() {
     auto container = std::make_shared<ParentMediaContainer>();
     if (!container->Initialize(mAccess.path)) return false; // perhaps later: somebody may be writing it
     mReplacedState = mClip.mDecoderState;
+    mReplacedContainer = mClip.mContainer;
     mClip.TakeClip(std::move(container));
     MainConceptDecoder::PurgePoolByID(mClip.mImporterID);
     mVideoFile = mClip.GetFirstVideoFile();
@@ -185,7 +192,7 @@ bool Zarquin::Description::OpenReplacedClip() {
     mRecord.audioChannels = 0;
     mRecord.audioSampleRate = 0;
     mRecord.audioDuration = 0;
-    mRecord.clipName.Set({});
+    mRecord.clipName.Set(u"");
     return true;
 }
 
@@ -344,6 +351,12 @@ void Zarquin::Description::PrepareAudioHandler() {
     audio.SetSampleFormat(IsBigEndian(mSound->mSampleType) ? AudioHandler::kIntegerBigEndian : AudioHandler::kInteger);
     audio.SetCacheContext(GetQPixSuite(), GetQPixCreator2Suite(), GetQPixCacheSuite(), mSoundIdentity.c_str(),
                           mRecord.streamIndex);
+}
+
+void Zarquin::Description::FinishReplacedClip() const {
+    if (!mReplacedContainer) return;
+    for (const auto& segment : mReplacedContainer->mSegments)
+        if (const auto file = segment->GetVideoFileDescriptor()) file->GetGOPDecoderManager().FinishGroups();
 }
 
 void Zarquin::Description::SettleLength() {
