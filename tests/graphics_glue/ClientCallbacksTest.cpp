@@ -14,6 +14,7 @@
 #include <sstream>
 
 namespace recording {
+namespace ClientCallbacksTest {
 namespace {
 
 /// What the clients of a case were asked, and how they answer.
@@ -505,4 +506,5 @@ TEST(ExternalSegment, IsNotMadeWithoutItsInterface) {
 }
 
 } // namespace
+} // namespace ClientCallbacksTest
 } // namespace recording

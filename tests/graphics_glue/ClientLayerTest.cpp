@@ -8,6 +8,7 @@
 #include <cstring>
 
 namespace recording {
+namespace ClientLayerTest {
 namespace {
 
 using Errors = RecordingTest;
@@ -159,4 +160,5 @@ TEST_F(Atoms, AreJoinedAndInterned) {
 }
 
 } // namespace
+} // namespace ClientLayerTest
 } // namespace recording

@@ -13,6 +13,7 @@
 #include "tables/KUBStreamFactoryInterface.h"
 
 namespace recording {
+namespace ClientObjectsTest {
 namespace {
 
 /// The operations that the clients below saw, each with its second argument; '~' is a destructor.
@@ -194,4 +195,5 @@ TEST_F(DataStores, ASizedRangeEndsWithItsStoreAndPassesItsErrorsOn) {
 }
 
 } // namespace
+} // namespace ClientObjectsTest
 } // namespace recording

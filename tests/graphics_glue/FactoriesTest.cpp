@@ -22,6 +22,7 @@
 #include "Kestrel/AllInterfaces.h"
 
 namespace recording {
+namespace FactoriesTest {
 namespace {
 
 struct WithObjects : RecordingTest {
@@ -334,4 +335,5 @@ TEST_F(Inspection, EveryTableFillsAndEveryObjectTableCompletesAWrapper) {
 }
 
 } // namespace
+} // namespace FactoriesTest
 } // namespace recording

@@ -7,6 +7,7 @@
 #include "tables/KUBStringInterface.h"
 
 namespace recording {
+namespace FontEngineWrappersTest {
 namespace {
 
 using V1 = FNFontDictInterface;
@@ -203,4 +204,5 @@ TEST_F(FontEngineWrappers, TheImageOfATextComesFromAListThatIsGoneAfterwards) {
 }
 
 } // namespace
+} // namespace FontEngineWrappersTest
 } // namespace recording

@@ -15,6 +15,7 @@
 #include <set>
 
 namespace recording {
+namespace GraphicsWrappersTest {
 namespace {
 
 class GraphicsWrappers : public RecordingTest {
@@ -236,4 +237,5 @@ TEST(ColorConversionKeys, ExistFromTheStartToTheEndAndAResetOnlyForgetsThem) {
 }
 
 } // namespace
+} // namespace GraphicsWrappersTest
 } // namespace recording

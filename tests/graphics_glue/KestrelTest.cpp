@@ -19,6 +19,7 @@
 #include "text/GxFont.h"
 
 namespace recording {
+namespace KestrelTest {
 namespace {
 
 using namespace zelkestrelinitializer;
@@ -139,4 +140,5 @@ TEST(Kestrel, AFontOutlivesTheEndAndNoneIsMadeAfterIt) {
 }
 
 } // namespace
+} // namespace KestrelTest
 } // namespace recording

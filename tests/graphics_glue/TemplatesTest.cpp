@@ -13,6 +13,7 @@
 #include <thread>
 
 namespace recording {
+namespace TemplatesTest {
 namespace {
 
 using Calls = RecordingTest;
@@ -182,4 +183,5 @@ TEST_F(TablesOnThreads, RefillWhileOthersCallThroughThem) {
 }
 
 } // namespace
+} // namespace TemplatesTest
 } // namespace recording

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+namespace TextMemoryTest {
 namespace {
 thread_local size_t tBytesAllocated = 0;
 }
@@ -91,3 +92,4 @@ TEST(TextMemory, ParsingNeverCopiesTheRestOfItsInput) {
 }
 
 } // namespace
+} // namespace TextMemoryTest

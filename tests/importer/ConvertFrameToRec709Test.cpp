@@ -8,6 +8,7 @@
 
 #include <cmath>
 
+namespace ConvertFrameToRec709Test {
 using Pakrill::HDRConversion;
 
 namespace {
@@ -103,3 +104,4 @@ TEST(ConvertFrameToRec709, ColoursKeepTheirHueInEveryFormat) {
         EXPECT_LT(result[1], 35);
     }
 }
+} // namespace ConvertFrameToRec709Test

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+namespace HostSuiteCacheTest {
 namespace {
 
 constexpr char kGiven[] = "given", kRefused[] = "refused";
@@ -79,3 +80,4 @@ TEST(HostSuiteCacheThreads, AskOnceTogether) {
 }
 
 } // namespace
+} // namespace HostSuiteCacheTest

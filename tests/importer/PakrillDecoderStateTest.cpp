@@ -12,6 +12,7 @@
 #include <future>
 #include <thread>
 
+namespace PakrillDecoderStateTest {
 using namespace Pakrill;
 using test_support::AddedDecompressor;
 using test_support::NiceDecompressor;
@@ -261,3 +262,4 @@ TEST(DecoderState, NeedsImporterSizeAndKnownCompression) {
 }
 
 } // namespace
+} // namespace PakrillDecoderStateTest

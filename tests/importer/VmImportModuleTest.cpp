@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <string>
 
+namespace VmImportModuleTest {
 namespace {
 
 #pragma pack(push, 1)
@@ -128,3 +129,4 @@ TEST(VmImportModule, NoExceptionReachesTheHost) {
 }
 
 } // namespace
+} // namespace VmImportModuleTest

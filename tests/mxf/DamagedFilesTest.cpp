@@ -6,6 +6,7 @@
 #include <fstream>
 #include <random>
 
+namespace DamagedFilesTest {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size);
 
 namespace {
@@ -42,3 +43,4 @@ TEST(MxfDamagedFiles, RandomBytesChanged) {
         Read(file);
     }
 }
+} // namespace DamagedFilesTest

@@ -12,6 +12,7 @@
 #include <fstream>
 #include <iterator>
 
+namespace DictionaryTest {
 using namespace MSDK::Pro;
 using namespace MSDK::Pro::MetaMetadata;
 namespace Keys = Metadata::Structural::StructuralMetadataKeys;
@@ -103,3 +104,4 @@ TEST(Dictionary, KeepsTheDefinitionsOfOneFileFromTheOthers) {
     EXPECT_EQ(own.findSet(Keys::preface), shared->findSet(Keys::preface));
     EXPECT_THROW(element->property("name"), Exceptions::NotFound);
 }
+} // namespace DictionaryTest

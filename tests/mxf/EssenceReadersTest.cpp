@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <set>
 
+namespace EssenceReadersTest {
 using namespace MSDK::Pro;
 using Record = MXFIO::EssenceReader::ElementEditUnit;
 namespace Structural = Metadata::Structural;
@@ -461,3 +462,4 @@ TEST(MxfEssence, LongFilesOpenWithAFewLooks) {
     // Header, end of the file, footer, first essence, its index in the partition behind.
     EXPECT_LE(file.source->blocks.size(), 5u);
 }
+} // namespace EssenceReadersTest

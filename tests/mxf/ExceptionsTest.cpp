@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+namespace ExceptionsTest {
 using namespace MSDK::Pro::Exceptions;
 
 TEST(MxfExceptions, OneHandlerTakesThemAllWithTheirText) {
@@ -18,3 +19,4 @@ TEST(MxfExceptions, OneHandlerTakesThemAllWithTheirText) {
     EXPECT_EQ(textOf([] { throw InvalidIndexSegment(u"Größe \U0001F3A5", "Index", 7); }), "Größe \U0001F3A5");
     EXPECT_EQ(textOf([] { throw Assertion("no package", "Reader.cpp", 12); }), "no package");
 }
+} // namespace ExceptionsTest

@@ -10,6 +10,7 @@
 
 #include <cstring>
 
+namespace GenericContainerTest {
 using namespace MSDK::Pro;
 using namespace MSDK::Pro::GenericContainer;
 
@@ -105,3 +106,4 @@ TEST(MxfGenericContainer, BitRateOfMpeg2Video) {
               300'000'000u);
     EXPECT_EQ(bitrate({0, 0, 1, 0xB3, 0x78}), 0u);
 }
+} // namespace GenericContainerTest

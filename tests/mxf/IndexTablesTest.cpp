@@ -9,6 +9,7 @@
 
 #include <thread>
 
+namespace IndexTablesTest {
 using namespace MSDK::Pro;
 using IndexTables::IndexTableSegment;
 
@@ -177,3 +178,4 @@ TEST(MxfIndexTableThreads, OneAddsWhileOthersFind) {
     second.join();
     EXPECT_EQ(table.segments().size(), size_t{kSegments});
 }
+} // namespace IndexTablesTest

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+namespace KlvTest {
 using namespace MSDK::Pro;
 using mxf_testing::operator+;
 using mxf_testing::Bytes;
@@ -130,3 +131,4 @@ TEST(MxfKlv, ItemsOfLocalSets) {
     EXPECT_THROW(KLV::LocalElement{set}, Exceptions::InvalidLength);
     EXPECT_TRUE(set.endOfStream()) << "a walk over the set ends";
 }
+} // namespace KlvTest

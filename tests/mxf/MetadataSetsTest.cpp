@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <random>
 
+namespace MetadataSetsTest {
 using namespace MSDK::Pro;
 using namespace MSDK::Pro::Metadata::Structural;
 using Metadata::PartitionMetadata;
@@ -184,3 +185,4 @@ TEST(MetadataSets, DamageEndsInExceptions) {
     tooLong.AddPackets(set);
     EXPECT_THROW(Load(tooLong.Serialize()), Exceptions::InvalidLength);
 }
+} // namespace MetadataSetsTest

@@ -12,6 +12,7 @@
 #include <fstream>
 #include <set>
 
+namespace PartitionsTest {
 using namespace MSDK::Pro;
 
 namespace {
@@ -192,3 +193,4 @@ TEST(MxfPartitions, IndexSegmentsAreListedOrWalkedTo) {
         EXPECT_EQ(segments, 2);
     }
 }
+} // namespace PartitionsTest

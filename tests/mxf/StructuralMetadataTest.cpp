@@ -11,6 +11,7 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+namespace StructuralMetadataTest {
 using namespace MSDK::Pro;
 using namespace MSDK::Pro::Metadata::Structural;
 
@@ -128,3 +129,4 @@ TEST(StructuralMetadata, KnowsTheComponentsOfJPEG2000) {
     EXPECT_EQ(description->ssiz(1), 11); // 12 bits
     EXPECT_EQ(description->ssiz(2), 0);
 }
+} // namespace StructuralMetadataTest

@@ -7,6 +7,7 @@
 
 #include <numeric>
 
+namespace TypesTest {
 using namespace MSDK::Pro;
 
 namespace {
@@ -173,3 +174,4 @@ TEST(MxfTypes, NewIdentifiersDiffer) {
     EXPECT_NE(umid, Types::UMID32::generate());
     EXPECT_EQ(umid.toString().substr(0, 17), u"06.0a.2b.34.01.01");
 }
+} // namespace TypesTest

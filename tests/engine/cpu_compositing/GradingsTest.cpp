@@ -14,6 +14,7 @@
 #include <thread>
 
 namespace compositing_test {
+namespace GradingsTest {
 namespace {
 
 constexpr char kNewColorManagement[] = "QB::ColorSpaceUtils::IsNewColorManagementEnabled";
@@ -577,4 +578,5 @@ TEST(HSLCurves, TheOverlayHasTheHueOfItsColour) {
 }
 
 } // namespace
+} // namespace GradingsTest
 } // namespace compositing_test

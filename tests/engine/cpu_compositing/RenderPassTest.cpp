@@ -11,6 +11,7 @@
 #include <fstream>
 
 namespace compositing_test {
+namespace RenderPassTest {
 namespace {
 
 using Engine = IGxCompositingEngine;
@@ -390,4 +391,5 @@ TEST(Composition, AFramingCropsAndFitsThePictureIntoTheTarget) {
 }
 
 } // namespace
+} // namespace RenderPassTest
 } // namespace compositing_test

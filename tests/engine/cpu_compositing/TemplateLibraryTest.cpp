@@ -13,6 +13,7 @@
 #include <fstream>
 #include <set>
 
+namespace TemplateLibraryTest {
 using namespace compositing_test;
 
 namespace {
@@ -181,3 +182,4 @@ TEST(TemplateLibrary, AnEncipheredTemplateRendersLikeThePlainOne) {
 }
 
 } // namespace
+} // namespace TemplateLibraryTest

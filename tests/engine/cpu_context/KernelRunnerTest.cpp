@@ -9,6 +9,7 @@
 
 #include <random>
 
+namespace KernelRunnerTest {
 using namespace Tinctora;
 using namespace GxFormat;
 
@@ -251,3 +252,4 @@ TEST_F(KernelRunner, FastFrameBuffersOfAnyLayoutAreRun) {
 }
 
 } // namespace
+} // namespace KernelRunnerTest

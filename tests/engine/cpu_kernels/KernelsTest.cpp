@@ -16,6 +16,7 @@
 #include <fstream>
 #include <iomanip>
 
+namespace KernelsTest {
 using namespace kernel_cases;
 using namespace Tinctora;
 
@@ -286,3 +287,4 @@ TEST(ColorConversions, GiveThePublishedPointsAndBack) {
 }
 
 } // namespace
+} // namespace KernelsTest

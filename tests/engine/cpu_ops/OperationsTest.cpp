@@ -13,6 +13,7 @@
 #include <functional>
 #include <random>
 
+namespace OperationsTest {
 using namespace GxTextureTarget;
 using enum GxOp;
 using test_support::ProcessorWith;
@@ -337,3 +338,4 @@ TEST(Context, ARefusedTextureLeavesItsUnitAlone) {
 }
 
 } // namespace
+} // namespace OperationsTest

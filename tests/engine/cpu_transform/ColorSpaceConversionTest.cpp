@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstring>
 
+namespace ColorSpaceConversionTest {
 namespace {
 
 using namespace GxFormat;
@@ -94,3 +95,4 @@ TEST(ColorSpaceConversion, ARowBecomesLinearWithWhiteAtOne) {
 }
 
 } // namespace
+} // namespace ColorSpaceConversionTest

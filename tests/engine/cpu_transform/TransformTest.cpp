@@ -10,6 +10,7 @@
 #include <numbers>
 #include <numeric>
 
+namespace TransformTest {
 using namespace GxFormat;
 using namespace test_support;
 using namespace Tinctora;
@@ -228,3 +229,4 @@ TEST(Blur, EveryVariantGivesTheSameBits) {
 }
 
 } // namespace
+} // namespace TransformTest

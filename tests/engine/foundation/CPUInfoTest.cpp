@@ -5,6 +5,7 @@
 #include <cstring>
 #include <map>
 
+namespace CPUInfoTest {
 namespace {
 
 using Cpu = CGxCPUInfo;
@@ -154,3 +155,4 @@ TEST(CPUInfo, AListOnlyNarrowsAndOnlyItsOwnBlock) {
 }
 
 } // namespace
+} // namespace CPUInfoTest

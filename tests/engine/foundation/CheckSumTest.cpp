@@ -7,6 +7,7 @@
 
 #include <random>
 
+namespace CheckSumTest {
 namespace {
 
 static_assert(nGxHashName("Gain") == 0x19FF3F4B);
@@ -111,3 +112,4 @@ TEST(CheckSum, TheFiveWordTransformsGiveThePublishedDigests) {
 }
 
 } // namespace
+} // namespace CheckSumTest

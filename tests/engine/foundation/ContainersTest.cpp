@@ -13,6 +13,7 @@
 #include <map>
 #include <random>
 
+namespace ContainersTest {
 namespace {
 
 constexpr int kEdits = 4000;
@@ -284,3 +285,4 @@ TEST(Containers, ClearingDeletesTheStringsOfAListAndTheValuesOfAnIndex) {
 #endif
 
 } // namespace
+} // namespace ContainersTest

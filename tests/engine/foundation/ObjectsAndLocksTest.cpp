@@ -9,6 +9,7 @@
 #include <future>
 #include <thread>
 
+namespace ObjectsAndLocksTest {
 using Tinctora::CGxRef;
 using Tinctora::CGxSharedObject;
 
@@ -282,3 +283,4 @@ TEST(WorkerThreads, TheFirstThreadThatIsRecordedStaysTheMainOne) {
 }
 
 } // namespace
+} // namespace ObjectsAndLocksTest

@@ -8,6 +8,7 @@
 
 #include <fstream>
 
+namespace StringDocumentsTest {
 namespace {
 
 using Change = std::pair<const char*, const char*>;
@@ -201,3 +202,4 @@ TEST(StringHTML, ParagraphsAndHead) {
 }
 
 } // namespace
+} // namespace StringDocumentsTest

@@ -6,6 +6,7 @@
 
 #include <random>
 
+namespace StringTest {
 namespace {
 
 using Texts = std::vector<std::string>;
@@ -372,3 +373,4 @@ TEST(StringEdit, SafeNames) {
 }
 
 } // namespace
+} // namespace StringTest

@@ -10,6 +10,7 @@
 #include <optional>
 #include <random>
 
+namespace StringValuesTest {
 namespace {
 
 using test_support::PythonLines;
@@ -310,3 +311,4 @@ TEST_F(Time, MonthNames) {
 }
 
 } // namespace
+} // namespace StringValuesTest

@@ -17,6 +17,7 @@ extern "C" {
 #include <cstring>
 #include <fstream>
 
+namespace BitmapFileTest {
 using namespace test_support;
 using Tinctora::CGxComplexFrameBuffer;
 using Tinctora::CGxHeapBuffer;
@@ -245,3 +246,4 @@ TEST(BitmapFiles, AFastBufferSavesItsPendingPictureWholeOrNotAtAll) {
 }
 
 } // namespace
+} // namespace BitmapFileTest

@@ -12,6 +12,7 @@
 #include <random>
 #include <thread>
 
+namespace ConvertersTest {
 using namespace GxFormat;
 using namespace test_support;
 using namespace Tinctora;
@@ -475,3 +476,4 @@ TEST(WholePictures, BlendInsideTheirClip) {
 }
 
 } // namespace
+} // namespace ConvertersTest

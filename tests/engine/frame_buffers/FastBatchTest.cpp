@@ -9,6 +9,7 @@
 #include <cstring>
 #include <unistd.h>
 
+namespace FastBatchTest {
 namespace {
 
 using namespace test_support;
@@ -292,3 +293,4 @@ TEST(FastBatchThreads, RunsFromJobsThatOccupyEveryThread) {
 }
 
 } // namespace
+} // namespace FastBatchTest

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <optional>
 
+namespace FastColorTest {
 namespace {
 
 using namespace test_support;
@@ -592,3 +593,4 @@ TEST(FastColorModel, WithoutMemoryThePictureStays) {
 }
 
 } // namespace
+} // namespace FastColorTest

@@ -16,6 +16,7 @@ extern "C" {
 #include <cstring>
 #include <random>
 
+namespace FastConversionTest {
 namespace {
 
 using namespace test_support;
@@ -366,3 +367,4 @@ TEST(FastConversions, WhatIsRefusedChangesNothing) {
 }
 
 } // namespace
+} // namespace FastConversionTest

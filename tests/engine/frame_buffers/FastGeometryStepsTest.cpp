@@ -9,6 +9,7 @@
 #include <cmath>
 #include <random>
 
+namespace FastGeometryStepsTest {
 using namespace test_support;
 using namespace GxPrecision;
 
@@ -236,3 +237,4 @@ TEST(GeometrySteps, ChooseTheirVariantsInOrder) {
 }
 
 } // namespace
+} // namespace FastGeometryStepsTest

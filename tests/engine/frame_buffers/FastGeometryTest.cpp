@@ -9,6 +9,7 @@ extern "C" {
 #include <cmath>
 #include <cstring>
 
+namespace FastGeometryTest {
 using namespace test_support;
 using namespace GxPrecision;
 using Pixel = Picture::Pixel;
@@ -400,3 +401,4 @@ TEST(FastMosaic, TheDraftGivesAFlatColourBack) {
 }
 
 } // namespace
+} // namespace FastGeometryTest

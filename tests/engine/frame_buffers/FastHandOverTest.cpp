@@ -3,6 +3,7 @@
 #include "frame_buffers/GxComplexFrameBuffer.h"
 #include "frame_buffers/GxSimpleFrameBuffer.h"
 
+namespace FastHandOverTest {
 namespace {
 
 using namespace test_support;
@@ -127,3 +128,4 @@ TEST(FastHandOver, WhatCannotBeSharedIsImported) {
 }
 
 } // namespace
+} // namespace FastHandOverTest

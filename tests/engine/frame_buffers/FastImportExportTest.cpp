@@ -15,6 +15,7 @@ extern "C" {
 #include <algorithm>
 #include <cmath>
 
+namespace FastImportExportTest {
 namespace {
 
 using namespace test_support;
@@ -512,3 +513,4 @@ TEST(FastImport, StreamsThatFfmpegEncodedUnpackToTheirSamples) {
 }
 
 } // namespace
+} // namespace FastImportExportTest

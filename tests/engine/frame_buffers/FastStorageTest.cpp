@@ -3,6 +3,7 @@
 
 #include "services/GxSharedBuffer.h"
 
+namespace FastStorageTest {
 namespace {
 
 using namespace test_support;
@@ -178,3 +179,4 @@ TEST(FastStorage, BytesAreReinterpretedOnlyWhereTheyLieAlike) {
 }
 
 } // namespace
+} // namespace FastStorageTest

@@ -17,6 +17,7 @@
 #include <random>
 #include <thread>
 
+namespace GxComplexFrameBufferTest {
 using namespace GxFormat;
 using test_support::Bytes;
 using Tinctora::CGxComplexFrameBuffer;
@@ -489,3 +490,4 @@ TEST(ComplexFrameBuffer, EveryCodeSurvivesTheWayThroughFloatsInEveryVariant) {
 }
 
 } // namespace
+} // namespace GxComplexFrameBufferTest

@@ -14,6 +14,7 @@
 #include <fstream>
 #include <sstream>
 
+namespace GxFrameBufferTest {
 using namespace GxFormat;
 using Tinctora::CGxComplexFrameBuffer;
 
@@ -300,3 +301,4 @@ TEST(HostPixelFormat, CapitalsTellThePrecision) {
 }
 
 } // namespace
+} // namespace GxFrameBufferTest

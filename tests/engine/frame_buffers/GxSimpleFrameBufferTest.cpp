@@ -10,6 +10,7 @@
 #include <cstring>
 #include <random>
 
+namespace GxSimpleFrameBufferTest {
 using namespace GxFormat;
 
 namespace {
@@ -406,3 +407,4 @@ TEST_F(SimpleFrameBuffer, TheTestPatternRunsFromRedToGreenAndDownToBlue) {
 }
 
 } // namespace
+} // namespace GxSimpleFrameBufferTest

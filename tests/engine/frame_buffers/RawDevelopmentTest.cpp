@@ -8,6 +8,7 @@
 
 #include <cmath>
 
+namespace RawDevelopmentTest {
 using namespace test_support;
 using Tinctora::CGxComplexFrameBuffer;
 using Pixel = Picture::Pixel;
@@ -205,3 +206,4 @@ TEST(RawDevelopment, TheLogStepMixesTheChannelsForTheColourTemperature) {
 }
 
 } // namespace
+} // namespace RawDevelopmentTest

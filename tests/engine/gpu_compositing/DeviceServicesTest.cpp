@@ -21,6 +21,7 @@
 #include <fstream>
 #include <numeric>
 
+namespace DeviceServicesTest {
 using namespace Tinctora;
 using namespace test_support;
 using namespace test_masks;
@@ -394,3 +395,4 @@ TEST(VideoFrameBuffer, SegmentsHaveOnlyASize) {
 }
 
 } // namespace
+} // namespace DeviceServicesTest

@@ -17,6 +17,7 @@
 #include <thread>
 
 namespace compositing_test {
+namespace EngineTest {
 namespace {
 
 using test_support::RecordingDevice;
@@ -427,4 +428,5 @@ TEST_F(GpuEngineThreads, TwoEnginesShareADeviceAndAGrading) {
 }
 
 } // namespace
+} // namespace EngineTest
 } // namespace compositing_test

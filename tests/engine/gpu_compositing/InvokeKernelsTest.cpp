@@ -16,6 +16,7 @@
 
 #include <cstring>
 
+namespace InvokeKernelsTest {
 using namespace Tinctora;
 using namespace test_support;
 
@@ -218,3 +219,4 @@ TEST(InvokeKernels, AnyFailureOfTheDeviceEndsTheCallAndLeavesNothingBehind) {
 }
 
 } // namespace
+} // namespace InvokeKernelsTest

@@ -12,6 +12,7 @@
 #include <random>
 
 namespace compositing_test {
+namespace LooksTest {
 namespace {
 
 using namespace GxParameter;
@@ -440,4 +441,5 @@ TEST_F(ZelgradeOnGpu, GivesThePictureOfTheCPUOrOneLineOfWhyNot) {
 }
 
 } // namespace
+} // namespace LooksTest
 } // namespace compositing_test

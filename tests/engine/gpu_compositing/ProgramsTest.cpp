@@ -27,6 +27,7 @@
 #include <iomanip>
 #include <set>
 
+namespace ProgramsTest {
 using namespace kernel_cases;
 using namespace Tinctora;
 using namespace test_support;
@@ -422,3 +423,4 @@ TEST_F(Programs, HSLCurvesThatFailLeaveTheFrame) {
 }
 
 } // namespace
+} // namespace ProgramsTest

@@ -11,6 +11,7 @@
 
 #include <thread>
 
+namespace DocumentRenderingTest {
 namespace {
 
 using namespace document_testing;
@@ -585,3 +586,4 @@ TEST(DocumentThreads, EnginesRenderOneDocumentAtDifferentTimes) {
 }
 
 } // namespace
+} // namespace DocumentRenderingTest

@@ -14,6 +14,7 @@
 
 #include <cstring>
 
+namespace DocumentTest {
 namespace {
 
 using namespace document_testing;
@@ -487,3 +488,4 @@ TEST(EngineSetupDeathTest, OnlyTheFirstCallCounts) {
 }
 
 } // namespace
+} // namespace DocumentTest

@@ -4,6 +4,7 @@
 #include <map>
 #include <random>
 
+namespace GradingTest {
 using namespace grading_testing;
 
 namespace {
@@ -622,3 +623,4 @@ TEST(GradingAnimation, ServesAKeyframeEditor) {
 }
 
 } // namespace
+} // namespace GradingTest

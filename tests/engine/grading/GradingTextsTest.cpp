@@ -8,6 +8,7 @@
 
 #include <cstring>
 
+namespace GradingTextsTest {
 using namespace grading_testing;
 
 namespace {
@@ -363,3 +364,4 @@ TEST(Framing, ComesBackFromItsTextOrNamesTheBadValue) {
 }
 
 } // namespace
+} // namespace GradingTextsTest

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 
+namespace LUTFilesTest {
 using namespace lut_testing;
 using namespace std::string_literals;
 
@@ -415,3 +416,4 @@ TEST(ColorTransformation, AppliesCubesRowsScriptsAndCurves) {
 }
 
 } // namespace
+} // namespace LUTFilesTest

@@ -12,6 +12,7 @@
 #include <set>
 #include <thread>
 
+namespace LUTTest {
 using namespace lut_testing;
 
 namespace {
@@ -287,3 +288,4 @@ TEST(LUT, IsUploadedToOpenGL) {
 }
 
 } // namespace
+} // namespace LUTTest

@@ -1,5 +1,6 @@
 #include "Zelgrade.h"
 
+namespace ZelgradeTest {
 namespace {
 
 TEST_F(Zelgrade, KeepsDepthAndAlphaAndWithoutOptionsEveryBit) {
@@ -78,3 +79,4 @@ TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
 }
 
 } // namespace
+} // namespace ZelgradeTest

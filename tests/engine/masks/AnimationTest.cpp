@@ -12,6 +12,7 @@
 #include <sstream>
 #include <thread>
 
+namespace AnimationTest {
 namespace {
 
 CGxAnimation Curve(std::string_view text) {
@@ -262,3 +263,4 @@ TEST(GuidText, ComesBackInLowerCaseAndABadOneIsNew) {
 }
 
 } // namespace
+} // namespace AnimationTest

@@ -7,6 +7,7 @@
 #include <numbers>
 #include <random>
 
+namespace MaskEditingTest {
 using namespace test_masks;
 
 namespace {
@@ -621,3 +622,4 @@ TEST(MaskWidget, SensitivityIsClampedAndSetsTheDamping) {
 }
 
 } // namespace
+} // namespace MaskEditingTest

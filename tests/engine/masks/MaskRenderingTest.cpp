@@ -5,6 +5,7 @@
 
 #include <numbers>
 
+namespace MaskRenderingTest {
 using namespace test_masks;
 
 namespace {
@@ -417,3 +418,4 @@ TEST(OpenGLServices, ExtensionsAreKnownByWholeNamesOnceThereIsAContext) {
 }
 
 } // namespace
+} // namespace MaskRenderingTest

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 
+namespace FloatRowKernelsTest {
 using namespace test_support;
 
 namespace {
@@ -257,3 +258,4 @@ TEST(ResampleKernels, WildPositionsAreTransparent) {
 }
 
 } // namespace
+} // namespace FloatRowKernelsTest

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+namespace KernelVariantsTest {
 namespace {
 
 using namespace test_support;
@@ -81,3 +82,4 @@ TEST(CopyKernels, EveryVariantCopiesAndImposesPatterns) {
 }
 
 } // namespace
+} // namespace KernelVariantsTest

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 
+namespace MemoryAndCompositingKernelsTest {
 using namespace test_support;
 
 namespace {
@@ -186,3 +187,4 @@ TEST(MemoryAndCompositingKernels, AreChosenInTheirOrder) {
 }
 
 } // namespace
+} // namespace MemoryAndCompositingKernelsTest

@@ -15,6 +15,7 @@ extern "C" {
 #include <libavutil/mem.h>
 }
 
+namespace CipherTest {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
@@ -119,3 +120,4 @@ TEST(Rijndael, EqualsLibavutilAlsoWhereTheBuffersOverlap) {
 }
 
 } // namespace
+} // namespace CipherTest

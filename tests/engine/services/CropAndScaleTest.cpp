@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+namespace CropAndScaleTest {
 namespace {
 
 using Crop = CGxCropSpecification;
@@ -181,3 +182,4 @@ TEST(CropAndScale, LeaveTheCallersNextOptionInTheText) {
 }
 
 } // namespace
+} // namespace CropAndScaleTest

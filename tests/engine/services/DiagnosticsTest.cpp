@@ -17,6 +17,7 @@
 #include <set>
 #include <thread>
 
+namespace DiagnosticsTest {
 namespace fs = std::filesystem;
 using test_support::TemporaryFolder;
 
@@ -229,3 +230,4 @@ TEST(ProfilerThreads, WritesEveryRecordWholeAndInOrderAndHoldsBackAtMostTenMebib
 }
 
 } // namespace
+} // namespace DiagnosticsTest

@@ -19,6 +19,7 @@
 #include <set>
 #include <thread>
 
+namespace FilesTest {
 namespace {
 
 namespace fs = std::filesystem;
@@ -472,3 +473,4 @@ TEST(HeapBuffer, ASharedOneIsKnownAmongSinksAndOutlivesItsCreator) {
 }
 
 } // namespace
+} // namespace FilesTest

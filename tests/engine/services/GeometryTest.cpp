@@ -12,6 +12,7 @@
 #include <cmath>
 #include <random>
 
+namespace GeometryTest {
 void PrintTo(const CGxRect& r, std::ostream* out) {
     *out << r.left << ' ' << r.top << ' ' << r.right << ' ' << r.bottom;
 }
@@ -307,3 +308,4 @@ TEST(Rect, NamesItsShape) {
 }
 
 } // namespace
+} // namespace GeometryTest

@@ -12,6 +12,7 @@
 #include <set>
 #include <thread>
 
+namespace GlobalSettingsTest {
 namespace {
 
 namespace fs = std::filesystem;
@@ -332,3 +333,4 @@ TEST(GUIDThreads, NoTwoAreAlike) {
 }
 
 } // namespace
+} // namespace GlobalSettingsTest

@@ -7,6 +7,7 @@
 
 #include <random>
 
+namespace HugeIntegerTest {
 namespace {
 
 using Huge = CGxHugeInteger;
@@ -333,3 +334,4 @@ TEST_F(HugeIntegers, RandomValuesAreWholeBytesOfTheGenerator) {
 }
 
 } // namespace
+} // namespace HugeIntegerTest

@@ -8,6 +8,7 @@
 #include <map>
 #include <thread>
 
+namespace MemoryTest {
 using Tinctora::CGxHeap;
 
 namespace {
@@ -236,3 +237,4 @@ TEST(HeapThreads, NoBlockIsHandedOutTwice) {
 }
 
 } // namespace
+} // namespace MemoryTest

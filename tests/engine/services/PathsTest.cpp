@@ -7,6 +7,7 @@
 #include <fstream>
 #include <optional>
 
+namespace PathsTest {
 namespace {
 
 namespace fs = std::filesystem;
@@ -166,3 +167,4 @@ TEST(Paths, OfTheProcess) {
 }
 
 } // namespace
+} // namespace PathsTest

@@ -10,6 +10,7 @@
 #include <random>
 #include <thread>
 
+namespace ProcessesTest {
 namespace fs = std::filesystem;
 
 namespace {
@@ -164,3 +165,4 @@ TEST(ThreadSafeByteFifo, GivesOnlyNumbersThatAreWhollyThere) {
 }
 
 } // namespace
+} // namespace ProcessesTest

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstring>
 
+namespace ScriptParserTest {
 namespace {
 
 std::vector<double> gLogged;
@@ -258,3 +259,4 @@ TEST(Script, DeclarationsAreChecked) {
 }
 
 } // namespace
+} // namespace ScriptParserTest

@@ -15,6 +15,7 @@
 #include <map>
 #include <thread>
 
+namespace SettingsStoreTest {
 namespace {
 
 using Texts = std::map<std::string, std::string>;
@@ -525,3 +526,4 @@ TEST_F(StoredObjects, AreReplacedOnlyByALoadThatSucceeds) {
 }
 
 } // namespace
+} // namespace SettingsStoreTest

@@ -12,6 +12,7 @@
 #include <set>
 #include <thread>
 
+namespace TagReaderTest {
 namespace {
 
 using namespace std::string_literals;
@@ -269,3 +270,4 @@ TEST(PropertyListThreads, IsFilledAndCopiedAtOnce) {
 }
 
 } // namespace
+} // namespace TagReaderTest

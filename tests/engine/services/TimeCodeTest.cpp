@@ -6,6 +6,7 @@ extern "C" {
 #include <libavutil/timecode.h>
 }
 
+namespace TimeCodeTest {
 namespace {
 
 std::string Text(const CGxTimeCode& time, uint32_t mode = CGxTimeCode::kWithRate) {
@@ -152,3 +153,4 @@ TEST(TimeCode, ArithmeticWrapsAndBorrowsARate) {
 }
 
 } // namespace
+} // namespace TimeCodeTest

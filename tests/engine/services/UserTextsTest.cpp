@@ -12,6 +12,7 @@
 #include <fstream>
 #include <thread>
 
+namespace UserTextsTest {
 namespace {
 
 using Pair = std::pair<const char*, const char*>;
@@ -254,3 +255,4 @@ TEST_F(Variables, TellTheLocalTime) {
 }
 
 } // namespace
+} // namespace UserTextsTest

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+namespace LayerInputsTest {
 using namespace Tinctora;
 
 namespace {
@@ -116,3 +117,4 @@ TEST(LayerOptions, SwitchOnWhatHasLeftItsNeutralValue) {
 }
 
 } // namespace
+} // namespace LayerInputsTest

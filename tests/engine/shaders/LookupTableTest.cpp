@@ -15,6 +15,7 @@
 #include <set>
 #include <sstream>
 
+namespace LookupTableTest {
 namespace {
 
 using namespace QB::ColorSpaces;
@@ -473,3 +474,4 @@ TEST(ColorCurves, MeetTheirPublishedPointsAndTheirPrograms) {
 }
 
 } // namespace
+} // namespace LookupTableTest

@@ -16,6 +16,7 @@
 #include <sstream>
 #include <thread>
 
+namespace TemplateParserTest {
 namespace {
 
 struct Processed : CGxSimpleTemplateParser::SCachedTemplate {
@@ -248,3 +249,4 @@ TEST(TemplateCacheOnThreads, HasOneRecordForAName) {
 }
 
 } // namespace
+} // namespace TemplateParserTest

@@ -8,6 +8,7 @@
 
 #include <fstream>
 
+namespace TexturesTest {
 namespace {
 
 using namespace Tinctora;
@@ -129,3 +130,4 @@ TEST_F(Textures, OpenGLReadsBackTheShaperAndTheTableFromTwoUnits) {
 }
 
 } // namespace
+} // namespace TexturesTest

@@ -14,6 +14,7 @@
 #include <random>
 #include <thread>
 
+namespace FontTest {
 namespace {
 
 using namespace test_support;
@@ -238,3 +239,4 @@ TEST_F(FontOnThreads, IsSharedWhileOthersAreLoaded) {
 }
 
 } // namespace
+} // namespace FontTest

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <sstream>
 
+namespace MarkupTest {
 namespace {
 
 using Box = CGxTextRenderer::CTextBox;
@@ -345,3 +346,4 @@ TEST(TextDrawing, DoublesAnObjectOnADoubleResolutionTarget) {
 }
 
 } // namespace
+} // namespace MarkupTest

@@ -13,6 +13,7 @@
 
 #include <gtest/gtest.h>
 
+namespace ResourcesTest {
 namespace {
 
 using namespace test_support;
@@ -218,3 +219,4 @@ TEST(StyleManager, KeepsBitmapPairsAndTellsItsListeners) {
 }
 
 } // namespace
+} // namespace ResourcesTest

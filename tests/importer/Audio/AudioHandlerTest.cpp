@@ -11,6 +11,7 @@
 #include <tuple>
 #include <vector>
 
+namespace AudioHandlerTest {
 namespace {
 
 constexpr int64_t kDuration = 1000;
@@ -222,3 +223,4 @@ TEST(AudioHandler, KnowsTheSampleFormats) {
 }
 
 } // namespace
+} // namespace AudioHandlerTest

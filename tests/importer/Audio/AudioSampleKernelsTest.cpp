@@ -11,6 +11,7 @@
 #include <tuple>
 #include <vector>
 
+namespace AudioSampleKernelsTest {
 namespace {
 
 using namespace AudioKernels;
@@ -213,3 +214,4 @@ TEST(CpuFeatures, TheSignatureTellsFamilyModelAndStepping) {
 }
 
 } // namespace
+} // namespace AudioSampleKernelsTest

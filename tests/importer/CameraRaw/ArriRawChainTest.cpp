@@ -17,6 +17,7 @@
 #include <random>
 #include <thread>
 
+namespace ArriRawChainTest {
 namespace {
 
 using namespace ArriRaw;
@@ -453,3 +454,4 @@ TEST(ArriRawUtils, PixelsAreReorderedUpsideDown) {
 }
 
 } // namespace
+} // namespace ArriRawChainTest

@@ -15,6 +15,7 @@
 #include <cstring>
 #include <random>
 
+namespace ArriRawFilesTest {
 namespace {
 
 using namespace mxf_testing;
@@ -502,3 +503,4 @@ TEST_F(ArriRawClip, TheHostLearnsOfPicturesAndSound) {
 }
 
 } // namespace
+} // namespace ArriRawFilesTest

@@ -17,6 +17,7 @@
 #include <fstream>
 #include <sstream>
 
+namespace ArriRawPicturesTest {
 namespace {
 
 using namespace mxf_testing;
@@ -468,3 +469,4 @@ TEST_F(ArriRawPictures, TheHostProgramPlaysWholeFramesAndSaysWhatItRefuses) {
 }
 
 } // namespace
+} // namespace ArriRawPicturesTest

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+namespace ArriRawSourceSettingsTest {
 using namespace Zarquin;
 
 namespace {
@@ -49,3 +50,4 @@ TEST(ArriRawSourceSettings, EveryStoredVersionIsRead) {
         EXPECT_EQ(settings.mRec709Only, test.rec709Only);
     }
 }
+} // namespace ArriRawSourceSettingsTest

@@ -2,6 +2,7 @@
 
 #include "engine/cpu_compositing/Scene.h"
 
+namespace ColorSpaceMatrixTest {
 namespace {
 
 using namespace compositing_test;
@@ -27,3 +28,4 @@ TEST(ColorSpaceMatrix, ItReplacesALayersMatrixAndOffset) {
 }
 
 } // namespace
+} // namespace ColorSpaceMatrixTest

@@ -21,6 +21,7 @@
 #include <future>
 #include <random>
 
+namespace SonyRawTest {
 namespace {
 
 using namespace test_support;
@@ -626,3 +627,4 @@ TEST(QueueOnlyOnceThreads, TriggersJoinAPendingRunAndCancellingWaitsForARunningO
 }
 
 } // namespace
+} // namespace SonyRawTest

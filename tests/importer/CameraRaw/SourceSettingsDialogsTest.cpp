@@ -16,6 +16,7 @@
 #include <cstring>
 #include <sstream>
 
+namespace SourceSettingsDialogsTest {
 namespace {
 
 using namespace mxf_testing;
@@ -320,3 +321,4 @@ TEST_F(SourceSettings, ZelhostDevelopsWithThem) {
 }
 
 } // namespace
+} // namespace SourceSettingsDialogsTest

@@ -7,6 +7,7 @@
 #include <bit>
 #include <cstring>
 
+namespace CaptioningUtilsTest {
 namespace {
 
 constexpr uint32_t kTTML = 0x54544D4C;
@@ -137,3 +138,4 @@ TEST(CaptioningUtils, TheBestSourceOfCaptionsBecomesText) {
     EXPECT_EQ(source.Collect(timedText, host::kNoError, host::kFailed).size(), 1u);
     EXPECT_EQ(source.isComplete, false);
 }
+} // namespace CaptioningUtilsTest

@@ -10,6 +10,7 @@
 
 #include <fstream>
 
+namespace CanonXFCardFilesTest {
 using namespace Zarquin;
 
 namespace fs = std::filesystem;
@@ -142,3 +143,4 @@ TEST(CanonXFCardFiles, OtherFilesTakeTheirSidecarAlong) {
     fs::remove(card.media);
     EXPECT_EQ(card.Copy(destination), host::kCopyFailed);
 }
+} // namespace CanonXFCardFilesTest

@@ -10,6 +10,7 @@
 
 #include <fstream>
 
+namespace CanonXFSpanDetectorTest {
 using namespace Zarquin;
 using mxf_testing::Bytes;
 using mxf_testing::Number;
@@ -163,3 +164,4 @@ TEST(CanonXFSpans, DamagedClipInformationLeavesTheFileAlone) {
         EXPECT_EQ(clip.Open("AA000101"), "AA000101 at 0");
     }
 }
+} // namespace CanonXFSpanDetectorTest

@@ -9,6 +9,7 @@
 
 #include <fstream>
 
+namespace P2CardStructureTest {
 using namespace Zarquin;
 
 namespace fs = std::filesystem;
@@ -108,3 +109,4 @@ TEST(P2CardStructure, AMountedFolderLiesOnAnotherFileSystem) {
     EXPECT_FALSE(IsVolumeMounted(HSX::FromSystemPath(folder.Path().string())));
     EXPECT_FALSE(IsVolumeMounted(u"/nowhere"));
 }
+} // namespace P2CardStructureTest

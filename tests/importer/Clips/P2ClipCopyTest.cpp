@@ -14,6 +14,7 @@
 
 #include <fstream>
 
+namespace P2ClipCopyTest {
 using namespace Zarquin;
 using test_support::AddP2Shot;
 using test_support::OpenClip;
@@ -169,3 +170,4 @@ TEST(P2ClipCopy, AllFilesOfTheClipAreListed) {
     empty.Initialize(HSX::FromSystemPath(copy.folder / "empty.mxf"));
     EXPECT_EQ(GetP2ClipFileList(empty, files), host::kCannotOpenFile);
 }
+} // namespace P2ClipCopyTest

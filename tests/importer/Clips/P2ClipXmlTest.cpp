@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+namespace P2ClipXmlTest {
 using namespace Zarquin;
 using test_support::AddP2Clip;
 
@@ -69,3 +70,4 @@ TEST(P2ClipXml, RecordsAreReadOnceForAMediaFile) {
     EXPECT_EQ(GetP2ClipRecord(media).mGlobalClipID, u"");
     EXPECT_EQ(FindP2ClipPath(u""), u"") << "clips without identifier are not related";
 }
+} // namespace P2ClipXmlTest

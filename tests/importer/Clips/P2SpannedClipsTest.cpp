@@ -12,6 +12,7 @@
 #include <fstream>
 #include <thread>
 
+namespace P2SpannedClipsTest {
 using namespace Zarquin;
 using test_support::AddP2Shot;
 using test_support::OpenClip;
@@ -144,3 +145,4 @@ TEST(P2SpannedClipsThreads, ManyClipsOpenAtOnce) {
             for (int round = 0; round < 3; ++round) EXPECT_EQ(OpenClip(shot[(thread + round) % 3]), shot);
         });
 }
+} // namespace P2SpannedClipsTest

@@ -13,6 +13,7 @@
 #include <fstream>
 #include <thread>
 
+namespace ParentMediaContainerTest {
 using namespace Zarquin;
 using test_support::CountOpenHandles;
 
@@ -172,3 +173,4 @@ TEST(MediaSegment, NamesItsFiles) {
     segment.GetFilePaths(paths);
     EXPECT_EQ(paths, (std::vector<std::u16string>{u"picture.mxf", u"sound.mxf"}));
 }
+} // namespace ParentMediaContainerTest

@@ -12,6 +12,7 @@
 
 #include <fstream>
 
+namespace SplitRecordingTest {
 using namespace mxf_testing;
 using test_support::HostedClip;
 
@@ -149,3 +150,4 @@ TEST(SplitRecording, GoesOnWhileItIsOpen) {
     EXPECT_TRUE(ReadPicture(split, kFrames - 1) == ReadPicture(whole, kFrames - 1));
     EXPECT_EQ(ReadSound(split), ReadSound(whole));
 }
+} // namespace SplitRecordingTest

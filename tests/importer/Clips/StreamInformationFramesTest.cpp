@@ -13,6 +13,7 @@
 
 #include <cstring>
 
+namespace StreamInformationFramesTest {
 using namespace Zarquin;
 using zelcore::serialization::Variant;
 
@@ -99,3 +100,4 @@ TEST(StreamInformationFrames, TheFirstFileTellsItsFigures) {
     EXPECT_EQ(std::memcmp(host::GetPicture(frame).pixels.get(), expected, size), 0);
     EXPECT_EQ(ParentMediaContainer().MakeFileInfoFrame(frame, size), host::kOperationFailed);
 }
+} // namespace StreamInformationFramesTest

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+namespace AvcAnalysisTest {
 using namespace Zarquin;
 using namespace test_support;
 using mxf_testing::Set;
@@ -122,3 +123,4 @@ TEST(AvcAnalysis, DescribesLongGops) {
     EXPECT_EQ(large->mAvcBitrateClass, 0u);
     EXPECT_EQ(uint32_t{large->mVideoInfo.bitsPerComponent}, 8u);
 }
+} // namespace AvcAnalysisTest

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+namespace AvcBitstreamSensingTest {
 using namespace Zarquin;
 using test_support::AvcAccessUnit;
 using test_support::PackedSps;
@@ -80,3 +81,4 @@ TEST(AvcBitstreamSensing, NamesFamilyAndClass) {
     EXPECT_EQ(DescribeAvcBitstream(type, unit.data(), static_cast<int32_t>(unit.size()), true, &info),
               u"Bitstream Format: Sony\nClass 50\n");
 }
+} // namespace AvcBitstreamSensingTest

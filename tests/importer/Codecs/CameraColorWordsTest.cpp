@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+namespace CameraColorWordsTest {
 using namespace Zarquin;
 
 TEST(CameraColorWords, FillWhatIsNotKnownYet) {
@@ -47,3 +48,4 @@ TEST(CameraColorWords, FindPanasonicsLogInLines) {
         EXPECT_EQ(transfer, c.transfer);
     }
 }
+} // namespace CameraColorWordsTest

@@ -7,6 +7,7 @@
 
 #include <cstring>
 
+namespace CameraRawAnalysisTest {
 // No camera's own files are at hand: the header metadata are made here.
 
 using namespace Zarquin;
@@ -95,3 +96,4 @@ TEST(CameraRawAnalysis, DescribesArriRawFromItsOwnDescriptor) {
     EXPECT_TRUE(found->GetWorkingColorSpace(Words({11, 0}), record));
     EXPECT_EQ(uint32_t{record.color.primaries}, 1u);
 }
+} // namespace CameraRawAnalysisTest

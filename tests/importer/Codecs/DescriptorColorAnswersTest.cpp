@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+namespace DescriptorColorAnswersTest {
 using namespace Zarquin;
 using namespace test_support;
 using mxf_testing::Set;
@@ -70,3 +71,4 @@ TEST(DescriptorColorAnswers, ChoosesTheFirstHardwareDecoderThatIsThere) {
     switches.RemoveEntry("Pakrill::IsNvidiaHWDecodeEnabled");
     switches.RemoveEntry("Pakrill::IsIntelHWDecodeEnabled");
 }
+} // namespace DescriptorColorAnswersTest

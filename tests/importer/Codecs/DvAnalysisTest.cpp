@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+namespace DvAnalysisTest {
 using namespace Zarquin;
 using namespace test_support;
 using mxf_testing::Set;
@@ -88,3 +89,4 @@ TEST(DvAnalysis, Knows1080i50ByItsStoredWidthWhateverTheLabelSays) {
         EXPECT_EQ(found->mEditRate, c.editRate);
     }
 }
+} // namespace DvAnalysisTest

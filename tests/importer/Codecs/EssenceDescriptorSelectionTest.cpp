@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+namespace EssenceDescriptorSelectionTest {
 using namespace Zarquin;
 using namespace test_support;
 using zelcore::debug::DebugDatabase;
@@ -131,3 +132,4 @@ TEST(EssenceDescriptorSelection, SurvivesMissingMetadata) {
         EXPECT_FALSE(Describe(MakeClip(options)));
     }
 }
+} // namespace EssenceDescriptorSelectionTest

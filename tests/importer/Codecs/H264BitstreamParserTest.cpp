@@ -10,6 +10,7 @@
 
 #include <fstream>
 
+namespace H264BitstreamParserTest {
 using BitstreamUtils::BaseImpl;
 using test_support::PackedSps;
 using Parser = BitstreamUtils::H264Parser::Impl;
@@ -157,3 +158,4 @@ TEST(H264BitstreamParser, SkipsEmulationPreventionAndRefusesEndlessPrefixes) {
     EXPECT_EQ(reader.ReadUE(), 0u);
     EXPECT_EQ(reader.GetError(), BaseImpl::kBadExpGolomb);
 }
+} // namespace H264BitstreamParserTest

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+namespace HevcAnalysisTest {
 using namespace Zarquin;
 using namespace test_support;
 using mxf_testing::Set;
@@ -58,3 +59,4 @@ TEST(HevcAnalysis, OffersHardwareDecodingOnlyWhereAllAgree) {
     EXPECT_TRUE(found->mUseHardwareDecode);
     EXPECT_TRUE(found->mDecoderSetupData) << "the parameter sets";
 }
+} // namespace HevcAnalysisTest

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+namespace Jpeg2000AnalysisTest {
 using namespace Zarquin;
 using namespace test_support;
 using mxf_testing::Bytes;
@@ -110,3 +111,4 @@ TEST(Jpeg2000Analysis, PassesTheMasteringDisplayOfPQ) {
     EXPECT_EQ(greenX, 0.265f);
     EXPECT_EQ(found->mDecodeFormats.back().pixelFormat, "@DVM"_format);
 }
+} // namespace Jpeg2000AnalysisTest

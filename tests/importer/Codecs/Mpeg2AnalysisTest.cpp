@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+namespace Mpeg2AnalysisTest {
 using namespace Zarquin;
 using namespace test_support;
 using MSDK::Pro::Types::Rational;
@@ -111,3 +112,4 @@ TEST(Mpeg2Analysis, TakesIntraFramesOf422Alone) {
     const auto other = describe(2);
     EXPECT_TRUE(!other || other->mCodec != "mp2i"_codec);
 }
+} // namespace Mpeg2AnalysisTest

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <random>
 
+namespace NalUnitsTest {
 using namespace Zarquin;
 using zelcore::allocator::RecycledMemory;
 
@@ -118,3 +119,4 @@ TEST(NalUnits, BuildsADecoderConfigurationRecord) {
     const Bytes shortSps = {0, 0, 1, 0x67, 100, 0, 0, 1, 0x68, 1, 2, 3, 4, 5};
     EXPECT_FALSE(BuildAvcConfigurationRecord(false, shortSps.size(), shortSps.data(), 18, record.data(), length));
 }
+} // namespace NalUnitsTest

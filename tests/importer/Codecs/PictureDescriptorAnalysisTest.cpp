@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+namespace PictureDescriptorAnalysisTest {
 using namespace Zarquin;
 using namespace test_support;
 using mxf_testing::Set;
@@ -98,3 +99,4 @@ TEST(PictureDescriptorAnalysis, ThinRastersOfDNxAreShownAtFullWidth) {
         EXPECT_EQ(uint32_t{found->mVideoInfo.pixelAspectNum}, uint32_t{found->mVideoInfo.pixelAspectDen});
     }
 }
+} // namespace PictureDescriptorAnalysisTest

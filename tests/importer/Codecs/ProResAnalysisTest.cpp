@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+namespace ProResAnalysisTest {
 using namespace Zarquin;
 using namespace test_support;
 using MSDK::Pro::Types::Rational;
@@ -97,3 +98,4 @@ TEST(ProResPixelFormats, ProposesAFormatThatTheDecoderDeliversAtTheSize) {
         EXPECT_EQ(uint32_t{record.answerFormat}, c.expected);
     }
 }
+} // namespace ProResAnalysisTest

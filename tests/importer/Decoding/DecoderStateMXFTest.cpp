@@ -19,6 +19,7 @@
 #include <sstream>
 #include <thread>
 
+namespace DecoderStateMXFTest {
 using namespace Zarquin;
 using test_support::AddedDecompressor;
 using test_support::NiceDecompressor;
@@ -207,3 +208,4 @@ TEST(DecodeStatistics, TellCountAndMeans) {
 }
 
 } // namespace
+} // namespace DecoderStateMXFTest

@@ -20,6 +20,7 @@
 #include <random>
 #include <thread>
 
+namespace FrameDecodeRequestTest {
 using namespace Zarquin;
 using test_support::IntraClip;
 
@@ -377,3 +378,4 @@ TEST(FrameDecodeRequestThreads, CancelledAndFlushedFramesLeaveNothingBehind) {
 }
 
 } // namespace
+} // namespace FrameDecodeRequestTest

@@ -16,6 +16,7 @@
 #include <random>
 #include <thread>
 
+namespace GOPDecodeRequestTest {
 using namespace Zarquin;
 using test_support::DecodedClip;
 using test_support::LongGOPClip;
@@ -211,3 +212,4 @@ TEST(GOPDecodeRequestThreads, CancelledAndFlushedFramesLeaveNothingBehind) {
 }
 
 } // namespace
+} // namespace GOPDecodeRequestTest

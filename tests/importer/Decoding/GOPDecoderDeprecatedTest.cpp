@@ -16,6 +16,7 @@
 #include <filesystem>
 #include <functional>
 
+namespace GOPDecoderDeprecatedTest {
 using namespace Zarquin;
 using test_support::LongGOPClip;
 
@@ -185,3 +186,4 @@ TEST(GOPDecoderDeprecated, ADamagedPictureIsReplacedAndReportedOnce) {
 }
 
 } // namespace
+} // namespace GOPDecoderDeprecatedTest

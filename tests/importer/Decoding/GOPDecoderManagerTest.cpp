@@ -16,6 +16,7 @@
 #include <random>
 #include <thread>
 
+namespace GOPDecoderManagerTest {
 using namespace Zarquin;
 using test_support::LongGOPClip;
 using test_support::PictureCodes;
@@ -265,3 +266,4 @@ TEST(GOPDecoderManagerThreads, AStormOfRequestsLeavesNothingBehind) {
 }
 
 } // namespace
+} // namespace GOPDecoderManagerTest

@@ -16,6 +16,7 @@
 #include <set>
 #include <thread>
 
+namespace GOPDecoderTest {
 using namespace Zarquin;
 using test_support::LongGOPClip;
 
@@ -306,3 +307,4 @@ TEST(GOPDecoder, WhatLiesBeforeAnUnreadablePictureArrives) {
 }
 
 } // namespace
+} // namespace GOPDecoderTest

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 
+namespace GOPFrameTransferTest {
 using namespace Zarquin;
 
 TEST(GOPFrameTransfer, RowsThatADecoderNeedsBesideThePictureAreCutOff) {
@@ -56,3 +57,4 @@ TEST(GOPFrameTransfer, RowsThatADecoderNeedsBesideThePictureAreCutOff) {
     }
     MainConceptDecoder::PurgePoolByID(kPoolKey);
 }
+} // namespace GOPFrameTransferTest

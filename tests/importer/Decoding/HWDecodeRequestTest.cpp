@@ -18,6 +18,7 @@
 #include <random>
 #include <thread>
 
+namespace HWDecodeRequestTest {
 using namespace Zarquin;
 using test_support::AddedDecompressor;
 using test_support::LongGOPClip;
@@ -303,3 +304,4 @@ TEST_F(HWDecodeRequestThreads, CancelledFramesLeaveNothingBehind) {
 }
 
 } // namespace
+} // namespace HWDecodeRequestTest

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+namespace ColorLabelCodesTest {
 using namespace Zarquin;
 using zelcore::debug::DebugDatabase;
 
@@ -55,3 +56,4 @@ TEST(ColorLabelCodes, CodesHaveLabels) {
     EXPECT_EQ(MXFUtils::CodingEquationsLabelForCode(77),
               UniversalLabel("06.0e.2b.34.04.01.01.01.04.01.01.01.02.02.00.00"));
 }
+} // namespace ColorLabelCodesTest

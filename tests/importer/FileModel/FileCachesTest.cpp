@@ -7,6 +7,7 @@
 
 #include <fstream>
 
+namespace FileCachesTest {
 TEST(FileCaches, AnEntryLastsAsLongAsTheFileIsUnchanged) {
     test_support::TemporaryFolder folder;
     const std::string file = folder / "clip.mxf";
@@ -38,3 +39,4 @@ TEST(FileCaches, AnEntryLastsAsLongAsTheFileIsUnchanged) {
     insert(missing, 3);
     EXPECT_EQ(*table.Find(missing), 3);
 }
+} // namespace FileCachesTest

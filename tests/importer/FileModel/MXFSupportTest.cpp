@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iterator>
 
+namespace MXFSupportTest {
 using namespace Zarquin;
 using namespace MSDK::Pro;
 
@@ -109,3 +110,4 @@ TEST(MXFSupport, ValuesGoIntoFilesOfTheirOwn) {
     std::ifstream file(folder / "value.bin");
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), text);
 }
+} // namespace MXFSupportTest

@@ -18,6 +18,7 @@
 #include <random>
 #include <thread>
 
+namespace MediaFileAudioReadsTest {
 using namespace Zarquin;
 using namespace mxf_testing;
 using test_support::OpenSound;
@@ -330,3 +331,4 @@ TEST(MediaFileAudioReads, ADamagedTrackIsSilent) {
 }
 
 } // namespace
+} // namespace MediaFileAudioReadsTest

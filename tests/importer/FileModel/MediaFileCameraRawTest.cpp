@@ -9,6 +9,7 @@
 
 #include <cstring>
 
+namespace MediaFileCameraRawTest {
 using namespace Zarquin;
 using namespace mxf_testing;
 
@@ -82,3 +83,4 @@ TEST(MediaFileCameraRaw, SonyFilesTakeTheColourSpaceOfTheirSettings) {
         EXPECT_EQ(file.mSonyRawColor->GetGammaMode(), test.gammaMode) << test.name;
     }
 }
+} // namespace MediaFileCameraRawTest

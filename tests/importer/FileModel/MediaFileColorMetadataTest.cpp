@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+namespace MediaFileColorMetadataTest {
 using namespace mxf_testing;
 using Zarquin::MediaFileDescriptor;
 
@@ -167,3 +168,4 @@ TEST(MediaFileColorMetadata, TheMakersSetStandsInTheHeaderPartition) {
         EXPECT_EQ(bytes, isThere ? "sony" : "before");
     }
 }
+} // namespace MediaFileColorMetadataTest

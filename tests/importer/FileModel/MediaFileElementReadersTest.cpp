@@ -15,6 +15,7 @@
 
 #include <gtest/gtest.h>
 
+namespace MediaFileElementReadersTest {
 using namespace Zarquin;
 using MSDK::Pro::MXFIO::ElementReader;
 
@@ -115,3 +116,4 @@ TEST(MediaFileElementReaders, SoundTracksHaveReadersOfTheirOwn) {
     EXPECT_EQ(closed.GetAudioElementReader(0), nullptr);
     EXPECT_EQ(closed.GetEssenceReader(), nullptr);
 }
+} // namespace MediaFileElementReadersTest

@@ -17,6 +17,7 @@
 #include <numeric>
 #include <random>
 
+namespace MediaFileFrameReadsTest {
 using namespace Zarquin;
 
 namespace {
@@ -142,3 +143,4 @@ TEST(MediaFileFrameReads, FramesMayLieInAFileBesideTheMxfFile) {
     uint64_t size = 0, offset = 0;
     EXPECT_EQ(file->GetFrameInfo(4, size, offset), host::kNoFramePosition);
 }
+} // namespace MediaFileFrameReadsTest

@@ -8,6 +8,7 @@
 #include <optional>
 #include <thread>
 
+namespace MediaFileGOPFramesTest {
 using namespace Zarquin;
 using test_support::LongGOPClip;
 
@@ -58,3 +59,4 @@ TEST(MediaFileGOPFramesThreads, WhoWaitsGetsTheFrameWhateverBecomesOfTheOtherDec
         EXPECT_TRUE(clip.IsIdle());
     }
 }
+} // namespace MediaFileGOPFramesTest

@@ -13,6 +13,7 @@
 
 #include <thread>
 
+namespace MediaFileGrowingTest {
 using namespace Zarquin;
 using namespace mxf_testing;
 
@@ -150,3 +151,4 @@ TEST_F(MediaFileGrowing, ServersKeepTheEssenceBesideTheFile) {
         }
     }
 }
+} // namespace MediaFileGrowingTest

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 
+namespace MediaFileKeyFramesTest {
 using namespace Zarquin;
 
 TEST(MediaFileKeyFrames, TheNearestIsTheOneThatFfprobeMarks) {
@@ -38,3 +39,4 @@ TEST(MediaFileKeyFrames, TheNearestIsTheOneThatFfprobeMarks) {
     }
     EXPECT_FALSE(file.LocateNearestIFrame(kStart + count, found, false));
 }
+} // namespace MediaFileKeyFramesTest

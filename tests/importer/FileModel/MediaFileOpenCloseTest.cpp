@@ -16,6 +16,7 @@
 
 #include <fstream>
 
+namespace MediaFileOpenCloseTest {
 using namespace Zarquin;
 using test_support::CountOpenHandles;
 using namespace MSDK::Pro::GenericContainer;
@@ -220,3 +221,4 @@ TEST(MediaFileDescriptor, TheHostNamesPathAndContent) {
     EXPECT_STREQ(a, sameA);
     EXPECT_STRNE(b, otherB);
 }
+} // namespace MediaFileOpenCloseTest

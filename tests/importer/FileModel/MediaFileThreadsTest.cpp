@@ -11,6 +11,7 @@
 #include <atomic>
 #include <thread>
 
+namespace MediaFileThreadsTest {
 using namespace Zarquin;
 
 TEST(MediaFileThreads, FramesAreReadWhileTheFileIsDescribedAndClosed) {
@@ -53,3 +54,4 @@ TEST(MediaFileThreads, FramesAreReadWhileTheFileIsDescribedAndClosed) {
         }
     });
 }
+} // namespace MediaFileThreadsTest

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+namespace OperationalPatternsTest {
 using namespace Zarquin;
 
 TEST(OperationalPatterns, LabelsHaveKindAndDescription) {
@@ -26,3 +27,4 @@ TEST(OperationalPatterns, LabelsHaveKindAndDescription) {
         EXPECT_EQ(GetOperationalPatternDescription(test.label), test.description);
     }
 }
+} // namespace OperationalPatternsTest

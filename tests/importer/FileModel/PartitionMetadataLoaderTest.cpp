@@ -14,6 +14,7 @@
 #include <fstream>
 #include <iterator>
 
+namespace PartitionMetadataLoaderTest {
 using namespace Zarquin;
 using MSDK::Pro::Metadata::PartitionMetadata;
 using mxf_testing::Metadata;
@@ -135,3 +136,4 @@ TEST(PartitionMetadataLoader, ArriIsKnownByTheFirstIdentification) {
     }
     EXPECT_FALSE(IsVendorARRI(nullptr));
 }
+} // namespace PartitionMetadataLoaderTest

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <iterator>
 
+namespace PartitionScannerTest {
 using namespace MSDK::Pro;
 using OffsetMap = Packs::RandomIndexPack::OffsetMap;
 
@@ -93,3 +94,4 @@ TEST(PartitionScanner, DamagedChainsEnd) {
         EXPECT_EQ(scanner.GetPartitionList().size(), previous == 0 ? 2u : 1u) << previous;
     }
 }
+} // namespace PartitionScannerTest

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+namespace CustomIndexTableSegmentTest {
 using namespace mxf_testing;
 using Zarquin::CustomIndexTableSegment;
 namespace Pro = MSDK::Pro;
@@ -112,3 +113,4 @@ TEST(CustomIndexTableSegment, SaysWhatIsWrong) {
         }
     }
 }
+} // namespace CustomIndexTableSegmentTest

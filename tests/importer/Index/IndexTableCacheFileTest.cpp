@@ -13,6 +13,7 @@
 #include <iterator>
 #include <optional>
 
+namespace IndexTableCacheFileTest {
 using namespace mxf_testing;
 using Zarquin::IndexTable;
 namespace fs = std::filesystem;
@@ -146,3 +147,4 @@ TEST(IndexTableCacheState, IsReadFromWhatOthersWrite) {
         EXPECT_EQ(GetCacheStateJSONText(state), GetCacheStateJSONText(*test.state));
     }
 }
+} // namespace IndexTableCacheFileTest

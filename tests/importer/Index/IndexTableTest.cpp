@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <fstream>
 
+namespace IndexTableTest {
 using namespace mxf_testing;
 using Zarquin::IndexTable;
 using Zarquin::operator""_codec;
@@ -441,3 +442,4 @@ TEST(IndexTable, DamagedFilesEnd) {
         TryEverything(*MakeTable(path, true), path);
     }
 }
+} // namespace IndexTableTest

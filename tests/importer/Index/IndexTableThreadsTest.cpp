@@ -8,6 +8,7 @@
 
 #include <thread>
 
+namespace IndexTableThreadsTest {
 using namespace mxf_testing;
 
 TEST(IndexTableThreads, ReadersShareATableThatIsStillBeingRead) {
@@ -41,3 +42,4 @@ TEST(IndexTableThreads, ReadersShareATableThatIsStillBeingRead) {
         EXPECT_EQ(table.GetDuration(), std::ssize(pictures));
     }
 }
+} // namespace IndexTableThreadsTest

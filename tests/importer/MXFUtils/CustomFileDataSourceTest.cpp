@@ -10,6 +10,7 @@
 #include <fstream>
 #include <numeric>
 
+namespace CustomFileDataSourceTest {
 using MSDK::Pro::Exceptions::IOError;
 using MXFUtils::CustomFileDataSource;
 
@@ -93,3 +94,4 @@ TEST_F(CustomFileDataSourceTest, DeadlineEndsEndlessReading) {
     source.SetFailSafeDeadline(std::time(nullptr) + 1000);
     EXPECT_EQ(readsUntilFailure(), 0);
 }
+} // namespace CustomFileDataSourceTest

@@ -8,6 +8,7 @@
 
 #include <fstream>
 
+namespace DOMUtilsTest {
 using namespace DOMUtils;
 
 namespace {
@@ -155,3 +156,4 @@ TEST(DOMUtils, ObjectsAreCountedAndFoundByReference) {
     CollectObjectRefStrings(list, texts);
     EXPECT_EQ(texts, (std::vector<std::u16string>{u"12", u"12", u"urn"}));
 }
+} // namespace DOMUtilsTest

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+namespace FileSummaryTest {
 using namespace MXFUtils;
 
 TEST(FileSummary, AgreesWithFfprobe) {
@@ -85,3 +86,4 @@ TEST(MetadataUtilities, ItemsOfLocalSets) {
     EXPECT_EQ(ParseInteger(u"-12 frames"), -12);
     EXPECT_EQ(ParseInteger(u"none"), 0);
 }
+} // namespace FileSummaryTest

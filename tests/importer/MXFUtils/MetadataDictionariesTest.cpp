@@ -7,6 +7,7 @@
 
 #include <cstdlib>
 
+namespace MetadataDictionariesTest {
 TEST(MetadataDictionaries, AreReadOnceAndAgainAfterTheirRelease) {
     const auto dictionary = MXFUtils::GetDictionary();
     EXPECT_EQ(MXFUtils::GetDictionary(), dictionary);
@@ -20,3 +21,4 @@ TEST(MetadataDictionaries, AreReadOnceAndAgainAfterTheirRelease) {
     unsetenv("ZEL_DICTIONARIES");
     EXPECT_NE(MXFUtils::GetDictionary(), dictionary);
 }
+} // namespace MetadataDictionariesTest

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+namespace MetadataLookupsTest {
 using namespace MXFUtils;
 namespace Types = MSDK::Pro::Types;
 using MSDK::Pro::Utils::wstringToString;
@@ -219,3 +220,4 @@ TEST(MetadataLookups, ClipsTellWhereTheyComeFrom) {
     EXPECT_EQ(numerator, 24) << "a sampling rate is no frame rate";
     EXPECT_EQ(Zarquin::GetSourceClipPackageUIDs(Structural::findPreface(loaded)).size(), 2u);
 }
+} // namespace MetadataLookupsTest

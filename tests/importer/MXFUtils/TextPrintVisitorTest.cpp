@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+namespace TextPrintVisitorTest {
 using namespace MSDK::Pro::Types;
 
 TEST(TextPrintVisitor, TracesTypeAndValue) {
@@ -29,3 +30,4 @@ TEST(TextPrintVisitor, TracesTypeAndValue) {
     zelcore::debug::SetTraceLevel("MXFUtils", 0);
     zelcore::debug::SetTraceSink({});
 }
+} // namespace TextPrintVisitorTest

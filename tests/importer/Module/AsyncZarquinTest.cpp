@@ -22,6 +22,7 @@
 #include <random>
 #include <thread>
 
+namespace AsyncZarquinTest {
 using test_support::DecodedClip;
 using test_support::DescribedClip;
 using test_support::HostedImporter;
@@ -442,3 +443,4 @@ TEST(AsyncZarquinThreads, RequestsCancelsAndFlushesLeaveTheClipInOrder) {
 }
 
 } // namespace
+} // namespace AsyncZarquinTest

@@ -4,6 +4,7 @@
 
 #include <random>
 
+namespace AudioAssociationFileTest {
 using namespace Zarquin;
 
 namespace {
@@ -45,3 +46,4 @@ TEST(AudioAssociationFile, DamageIsHarmless) {
 }
 
 } // namespace
+} // namespace AudioAssociationFileTest

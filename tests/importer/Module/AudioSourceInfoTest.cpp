@@ -10,6 +10,7 @@
 
 #include <functional>
 
+namespace AudioSourceInfoTest {
 using namespace Zarquin;
 using namespace mxf_testing;
 using test_support::OpenSound;
@@ -154,3 +155,4 @@ TEST(AudioSourceInfo, TheHostLearnsTheCoding) {
 }
 
 } // namespace
+} // namespace AudioSourceInfoTest

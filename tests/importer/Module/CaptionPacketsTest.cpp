@@ -12,6 +12,7 @@
 
 #include <gtest/gtest.h>
 
+namespace CaptionPacketsTest {
 using namespace Zarquin;
 using mxf_testing::AncValue;
 using mxf_testing::Bytes;
@@ -253,3 +254,4 @@ TEST(CaptionPackets, AnOpenClipIsSearchedForCaptions) {
         EXPECT_EQ(importer->OnCloseClosedCaptionScan(scan), host::kNoError);
     }
 }
+} // namespace CaptionPacketsTest

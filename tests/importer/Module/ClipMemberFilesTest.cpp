@@ -15,6 +15,7 @@
 #include <fstream>
 #include <set>
 
+namespace ClipMemberFilesTest {
 using Importer = Zarquin::Zarquin;
 
 namespace fs = std::filesystem;
@@ -217,3 +218,4 @@ TEST(ClipMemberFiles, AnOrdinaryFileIsItsOnlyMember) {
     zelcore::debug::SetTraceSink({});
     EXPECT_NE(report.find("Mismatch between the number of files"), std::string::npos);
 }
+} // namespace ClipMemberFilesTest

@@ -10,6 +10,7 @@
 
 #include <fstream>
 
+namespace ClipShapesTest {
 // Clips in the shapes that other writers than ffmpeg give them, from the file to what the host gets.
 
 using namespace mxf_testing;
@@ -338,3 +339,4 @@ TEST_P(Split, PiecesJoinWithoutASeam) {
 INSTANTIATE_TEST_SUITE_P(ClipShapes, Split, testing::ValuesIn(kSplitCases), kNameOfCase);
 
 } // namespace
+} // namespace ClipShapesTest

@@ -12,6 +12,7 @@
 #include <optional>
 #include <thread>
 
+namespace ClipsOverTimeTest {
 // Clips that are described again, quieted and deleted.
 
 using namespace mxf_testing;
@@ -357,3 +358,4 @@ TEST(ClipsOverTimeThreads, AcceptedRequestsOutliveAQuiet) {
 }
 
 } // namespace
+} // namespace ClipsOverTimeTest

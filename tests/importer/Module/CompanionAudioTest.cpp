@@ -11,6 +11,7 @@
 #include <functional>
 #include <typeinfo>
 
+namespace CompanionAudioTest {
 using namespace Zarquin;
 using namespace mxf_testing;
 using test_support::SoundImporter;
@@ -148,3 +149,4 @@ TEST(CompanionAudio, TheHostMayNameTheFiles) {
 }
 
 } // namespace
+} // namespace CompanionAudioTest

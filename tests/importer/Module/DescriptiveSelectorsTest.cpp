@@ -10,6 +10,7 @@
 
 #include <cstring>
 
+namespace DescriptiveSelectorsTest {
 using namespace Zarquin;
 using test_support::HostedClip;
 using test_support::HostedImporter;
@@ -167,3 +168,4 @@ TEST(DescriptiveSelectors, ChooseTheFormatForReducedSizes) {
         EXPECT_EQ(ToText(record.answerFormat), test.answer ? test.answer : ToText(native.pixelFormat));
     }
 }
+} // namespace DescriptiveSelectorsTest

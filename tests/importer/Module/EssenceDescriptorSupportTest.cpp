@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+namespace EssenceDescriptorSupportTest {
 using namespace Zarquin;
 
 namespace {
@@ -102,3 +103,4 @@ TEST(EssenceDescriptorSupport, AnswersComeFromTheVideoFile) {
     EXPECT_FALSE(support.CreateArriMxfClipReader());
     EXPECT_FALSE(support.HasDolbyMetadata(clip->mSegments.front()->mVideoFile->GetPartitionMetadata()));
 }
+} // namespace EssenceDescriptorSupportTest

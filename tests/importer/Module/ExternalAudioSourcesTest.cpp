@@ -8,6 +8,7 @@
 
 #include <fstream>
 
+namespace ExternalAudioSourcesTest {
 using namespace Zarquin;
 using namespace mxf_testing;
 
@@ -69,3 +70,4 @@ TEST(ExternalAudioSources, SamplesLieInFilesOfTheirOwn) {
 }
 
 } // namespace
+} // namespace ExternalAudioSourcesTest

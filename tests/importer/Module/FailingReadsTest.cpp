@@ -16,6 +16,7 @@
 #include <functional>
 #include <map>
 
+namespace FailingReadsTest {
 // Storage that refuses a read now and then, as networks do. Each read of a clip is refused once in turn.
 
 using namespace mxf_testing;
@@ -282,3 +283,4 @@ TEST(FailingReads, LeaveARecordingAsItWasDescribedUntilTheyAreOver) {
 
 INSTANTIATE_TEST_SUITE_P(Module, FailingReadsOf, testing::ValuesIn(kCases),
                          [](const auto& info) { return std::string(info.param.name); });
+} // namespace FailingReadsTest

@@ -18,6 +18,7 @@
 #include <thread>
 #include <vector>
 
+namespace FileInformationTest {
 using test_support::HostedClip;
 using test_support::HostedImporter;
 
@@ -333,3 +334,4 @@ TEST(FileInformationThreads, AClipIsDescribedWhileItIsReadAndAskedAbout) {
         for (std::thread& thread : threads) thread.join();
     }
 }
+} // namespace FileInformationTest

@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+namespace GuardedFrameInfoTest {
 TEST(GuardedFrameInfo, AReadThatTakesTooLongIsTriedAgain) {
     // Without an index the pictures are counted. The time is always over, but is looked at only now and then, so that
     // each try gets a little further.
@@ -33,3 +34,4 @@ TEST(GuardedFrameInfo, AReadThatTakesTooLongIsTriedAgain) {
     zelcore::debug::DebugDatabase::Instance().RemoveEntry("Zarquin.FailSafeTimeoutInSeconds");
     EXPECT_EQ(countRetries(300), 0) << "a frame that is not there is no reason to wait";
 }
+} // namespace GuardedFrameInfoTest

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+namespace ImportEntryTest {
 namespace {
 
 TEST(StaticPlugin, BringsItsEntry) {
@@ -18,3 +19,4 @@ TEST(StaticPlugin, BringsItsEntry) {
 }
 
 } // namespace
+} // namespace ImportEntryTest

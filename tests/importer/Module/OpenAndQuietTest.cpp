@@ -17,6 +17,7 @@
 
 #include <gtest/gtest.h>
 
+namespace OpenAndQuietTest {
 using namespace Zarquin;
 using test_support::HostedClip;
 using test_support::HostedImporter;
@@ -179,3 +180,4 @@ TEST(ClipDuration, IsEstimatedFromTheFileSize) {
     format.mBitRate = 1;
     EXPECT_EQ(clip.EstimateFrameCount(format), 75) << "a second less than there is";
 }
+} // namespace OpenAndQuietTest

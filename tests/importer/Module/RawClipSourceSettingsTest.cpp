@@ -9,6 +9,7 @@
 
 #include <cstring>
 
+namespace RawClipSourceSettingsTest {
 using namespace Zarquin;
 
 namespace {
@@ -77,3 +78,4 @@ TEST(HDRReport, NamesTheMasteringDisplayOfPQClips) {
     EXPECT_EQ(std::get<std::u16string>(usage[0].value),
               u"PQ;RedPrimary=0.68,0.32;GreenPrimary=0.265,0.69;BluePrimary=0.15,0.06;WhitePoint=0.3127,0.329");
 }
+} // namespace RawClipSourceSettingsTest

@@ -19,6 +19,7 @@
 #include <list>
 #include <random>
 
+namespace ReadAudioTest {
 using namespace Zarquin;
 using namespace mxf_testing;
 using test_support::HostedImporter;
@@ -301,3 +302,4 @@ TEST(ReadAudio, ASoundFileIsHeardUpToWhereItWasCut) {
 }
 
 } // namespace
+} // namespace ReadAudioTest

@@ -11,6 +11,7 @@
 #include <map>
 #include <vector>
 
+namespace SelectorDispatcherTest {
 namespace {
 
 std::string PluginPath() { return test_support::BuildFolder() + "/Zarquin.so"; }
@@ -122,3 +123,4 @@ TEST(SelectorDispatcher, Selector38WantsAnEmptyRecord) {
 }
 
 } // namespace
+} // namespace SelectorDispatcherTest

@@ -18,6 +18,7 @@
 #include <cstdlib>
 #include <cstring>
 
+namespace SourceVideoTest {
 using namespace Zarquin;
 using test_support::DescribedClip;
 using test_support::HostedImporter;
@@ -159,3 +160,4 @@ TEST(SourceVideo, AQuietClipDeliversPicturesAgain) {
         EXPECT_TRUE(test_support::HostedPlayer(clip).Start(9, clip.GetOwnFormat()) == host::kNoError);
     }
 }
+} // namespace SourceVideoTest

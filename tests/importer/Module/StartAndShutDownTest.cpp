@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+namespace StartAndShutDownTest {
 namespace {
 
 TEST(DecodeWidth, LeavesProcessorsFree) {
@@ -22,3 +23,4 @@ TEST(DecodeWidth, LeavesProcessorsFree) {
 }
 
 } // namespace
+} // namespace StartAndShutDownTest

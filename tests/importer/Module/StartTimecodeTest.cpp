@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+namespace StartTimecodeTest {
 using namespace Zarquin;
 using MSDK::Pro::Types::Rational;
 using mxf_testing::ClipOptions;
@@ -119,3 +120,4 @@ TEST(MaterialPackageName, LeavesOutWhatNoUserWrote) {
         EXPECT_EQ(uid, MSDK::Pro::Types::UMID32().toString());
     }
 }
+} // namespace StartTimecodeTest

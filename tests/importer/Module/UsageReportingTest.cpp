@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+namespace UsageReportingTest {
 using namespace Zarquin;
 
 TEST(UsageReporting, NamesDecoders) {
@@ -67,3 +68,4 @@ TEST(UsageReporting, DescribesNewSourceSettings) {
                     "zel.color_temperature=none\n"
                     "zel.ui_path_to_access=click:source-settings-dialog\n");
 }
+} // namespace UsageReportingTest

@@ -12,6 +12,7 @@
 
 #include <thread>
 
+namespace CustomAsyncReaderTest {
 using namespace Zarquin;
 using namespace reader_tests;
 
@@ -142,3 +143,4 @@ TEST(CustomAsyncReaderThreads, ReadersShareOneFile) {
         });
     }
 }
+} // namespace CustomAsyncReaderTest

@@ -15,6 +15,7 @@
 #include <fstream>
 #include <random>
 
+namespace DamagedEssenceTest {
 using namespace Zarquin;
 using namespace reader_tests;
 
@@ -84,3 +85,4 @@ TEST(DamagedEssence, EndsInErrorsOrNothing) {
             }
         }
 }
+} // namespace DamagedEssenceTest

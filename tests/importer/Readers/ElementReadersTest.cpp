@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+namespace ElementReadersTest {
 using namespace Zarquin;
 using namespace reader_tests;
 using mxf_testing::AccessUnit;
@@ -136,3 +137,4 @@ TEST(ElementReaders, CameraRawFramesLieAtAConstantDistance) {
     EXPECT_FALSE(Next(unknown).empty());
     EXPECT_TRUE(Next(unknown).empty());
 }
+} // namespace ElementReadersTest

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <random>
 
+namespace ExternalSourceElementReaderTest {
 using namespace Zarquin;
 using namespace reader_tests;
 
@@ -50,3 +51,4 @@ TEST(ExternalSourceElementReader, PiecesOfAFile) {
     }
     EXPECT_THROW(ExternalVideoEssenceReader(path + u"?", 1), MSDK::Pro::Exceptions::IOError);
 }
+} // namespace ExternalSourceElementReaderTest

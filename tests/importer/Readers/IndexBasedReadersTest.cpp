@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+namespace IndexBasedReadersTest {
 using namespace Zarquin;
 using namespace reader_tests;
 
@@ -62,3 +63,4 @@ TEST(IndexBasedReaders, OnePacketForTheClipIsCutByTheIndex) {
         EXPECT_EQ(record.randomAccess, isRandomAccess);
     }
 }
+} // namespace IndexBasedReadersTest

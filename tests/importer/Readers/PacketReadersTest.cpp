@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+namespace PacketReadersTest {
 using namespace Zarquin;
 using namespace mxf_testing;
 using test_support::TemporaryFolder;
@@ -146,3 +147,4 @@ TEST(PacketReaders, DolbyMetadataStandBehindThePicture) {
     WriteOP1a(folder / "none.mxf", kPictures);
     EXPECT_EQ(DolbyMetadataReader::Create(OpenFile(folder / "none.mxf")), nullptr);
 }
+} // namespace PacketReadersTest

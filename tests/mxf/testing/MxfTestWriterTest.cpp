@@ -12,6 +12,7 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
+namespace MxfTestWriterTest {
 using namespace mxf_testing;
 using test_support::ReadFfmpegStream;
 
@@ -115,3 +116,4 @@ TEST(MxfTestWriter, ChangesWhoWroteAFile) {
         EXPECT_ANY_THROW(PatchIdentification(path, std::u16string(2000, u'x').c_str(), u"", u""));
     }
 }
+} // namespace MxfTestWriterTest

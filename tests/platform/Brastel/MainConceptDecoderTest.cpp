@@ -12,6 +12,7 @@
 #include <atomic>
 #include <thread>
 
+namespace MainConceptDecoderTest {
 using test_support::DecodedClip;
 using test_support::PictureCodes;
 
@@ -224,3 +225,4 @@ TEST(MainConceptDecoderThreads, PooledDecodersServeOneGroupAtATime) {
     MainConceptDecoder::PurgePoolByID(kKey);
     EXPECT_FALSE(pool.BorrowInstance(kKey));
 }
+} // namespace MainConceptDecoderTest

@@ -5,6 +5,7 @@
 
 #include <cstring>
 
+namespace SegmentedMemoryBufferTest {
 namespace {
 
 constexpr int32_t kMiB = 1 << 20;
@@ -82,3 +83,4 @@ TEST(SegmentedMemoryBuffer, WholeBlocksAreAppended) {
     EXPECT_EQ(buffer.GetLength(), 55);
     EXPECT_EQ(Available(buffer, 30), 20u);
 }
+} // namespace SegmentedMemoryBufferTest

@@ -16,6 +16,7 @@
 #include <fstream>
 #include <random>
 
+namespace FileTest {
 namespace fs = std::filesystem;
 using HSX::File;
 
@@ -251,3 +252,4 @@ TEST(AsyncFileReaderThreads, ACompletionMayDestroyTheReader) {
         ASSERT_TRUE(destroyed.PassThroughUntil(std::chrono::steady_clock::now() + std::chrono::seconds(10)));
     }
 }
+} // namespace FileTest

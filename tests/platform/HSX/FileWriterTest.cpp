@@ -20,6 +20,7 @@
 #include <functional>
 #include <thread>
 
+namespace FileWriterTest {
 namespace fs = std::filesystem;
 
 namespace {
@@ -212,3 +213,4 @@ TEST_F(FileWriter, TheOldFileIsWholeUntilTheNewOneIs) {
 }
 
 } // namespace
+} // namespace FileWriterTest

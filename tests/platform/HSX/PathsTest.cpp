@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 
+namespace PathsTest {
 using HSX::Directory;
 using HSX::PathUtils;
 using Paths = std::vector<std::u16string>;
@@ -107,3 +108,4 @@ TEST(DirectoryRegistry, FindsTheDictionaries) {
     unsetenv("ZEL_DICTIONARIES");
     EXPECT_EQ(HSX::DirectoryRegistry::FindDirectory("unknown"), u"");
 }
+} // namespace PathsTest

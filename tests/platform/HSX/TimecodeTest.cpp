@@ -8,6 +8,7 @@ extern "C" {
 #include <libavutil/timecode.h>
 }
 
+namespace TimecodeTest {
 using namespace zelmediatypes;
 
 TEST(Timecode, EqualsThatOfFFmpegForADay) {
@@ -42,3 +43,4 @@ TEST(Timecode, CountsFramesInTheFrameDisplay) {
     const TimeDisplay display(200);
     EXPECT_EQ(HSX::Timecode({123456 * display.GetTicksPerFrame()}, display).GetString(), u"123456");
 }
+} // namespace TimecodeTest

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+namespace HollinTest {
 TEST(Hollin, PreferencesComeFromTheDebugDatabase) {
     auto& database = zelcore::debug::DebugDatabase::Instance();
     const auto properties = HL::GetBackend().Query<HL::IProperties>();
@@ -26,3 +27,4 @@ TEST(Hollin, ValuesTakeOnlyTheirOwnType) {
     value.Assign(*HL::SerializeableValue<bool>(false).Clone());
     EXPECT_FALSE(value.Get());
 }
+} // namespace HollinTest

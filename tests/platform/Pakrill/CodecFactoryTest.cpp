@@ -16,6 +16,7 @@
 #include <mutex>
 #include <stdexcept>
 
+namespace CodecFactoryTest {
 using namespace Pakrill;
 using test_support::PictureCodes;
 using zelcore::allocator::RecycledMemory;
@@ -321,3 +322,4 @@ TEST(DecompressorThreads, SessionsGivePicturesWithoutTheUnitsBehindThem) {
         }
     }
 }
+} // namespace CodecFactoryTest

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+namespace DNxTest {
 using namespace Pakrill;
 
 // Frame sizes as ffmpeg's encoder writes them (packet sizes that ffprobe shows).
@@ -56,3 +57,4 @@ TEST(DNx, FieldTypeComesFromTheIdentifierBeforeTheHeader) {
         EXPECT_TRUE(flag) << c.name;
     }
 }
+} // namespace DNxTest

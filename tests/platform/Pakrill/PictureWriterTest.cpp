@@ -13,6 +13,7 @@ extern "C" {
 #include <random>
 #include <string>
 
+namespace PictureWriterTest {
 using namespace Pakrill;
 
 namespace {
@@ -134,3 +135,4 @@ TEST(PictureWriter, AlphaComesAlongWhereBothHaveIt) {
         EXPECT_EQ(std::memcmp(picture.pixels.get(), expected, sizeof(expected)), 0) << c.target;
     }
 }
+} // namespace PictureWriterTest

@@ -4,6 +4,7 @@
 
 #include <vector>
 
+namespace ProResHeaderInfoTest {
 using Pakrill::ProResHeaderInfo;
 
 namespace {
@@ -59,3 +60,4 @@ TEST(ProResHeaderInfo, RefusesWhatIsNoWholeHeader) {
         EXPECT_FALSE(ProResHeaderInfo().AnalyzeFrame(frame.data(), static_cast<int>(frame.size()))) << offset;
     }
 }
+} // namespace ProResHeaderInfoTest

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+namespace VideoFramesTest {
 namespace {
 
 zelmediatypes::PixelFormat GetFormat(const char (&name)[5]) {
@@ -72,3 +73,4 @@ TEST(VideoFrames, QPixOutlivesItsFrame) {
 }
 
 } // namespace
+} // namespace VideoFramesTest

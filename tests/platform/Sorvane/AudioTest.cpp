@@ -9,6 +9,7 @@ extern "C" {
 #include <numeric>
 #include <vector>
 
+namespace AudioTest {
 namespace {
 
 TEST(Audio, DecodesALawLikeFfmpeg) {
@@ -48,3 +49,4 @@ TEST(Audio, PutsChannelsBesideOthers) {
 }
 
 } // namespace
+} // namespace AudioTest

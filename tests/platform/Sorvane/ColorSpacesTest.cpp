@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+namespace ColorSpacesTest {
 namespace {
 
 struct Case {
@@ -56,3 +57,4 @@ TEST(ColorSpaces, TakeLumaAndChromaApart) {
 }
 
 } // namespace
+} // namespace ColorSpacesTest

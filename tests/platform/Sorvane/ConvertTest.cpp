@@ -22,6 +22,7 @@ extern "C" {
 #include <utility>
 #include <vector>
 
+namespace ConvertTest {
 namespace {
 
 using host::Picture;
@@ -315,3 +316,4 @@ TEST(Convert, RefusesWhatIsNoPicture) {
 }
 
 } // namespace
+} // namespace ConvertTest

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+namespace RowKernelsTest {
 namespace {
 
 using namespace SV;
@@ -134,3 +135,4 @@ TEST(RowKernels, AgreeOnCodesThatAreOnlyMoved) {
 }
 
 } // namespace
+} // namespace RowKernelsTest

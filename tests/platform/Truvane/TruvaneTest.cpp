@@ -5,6 +5,7 @@
 
 #include <array>
 
+namespace TruvaneTest {
 namespace {
 
 using namespace QB::ColorSpaces;
@@ -101,3 +102,4 @@ TEST(Truvane, TheYUVMatricesAreThoseOfTheRenderingSpace) {
 }
 
 } // namespace
+} // namespace TruvaneTest

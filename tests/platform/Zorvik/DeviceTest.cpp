@@ -15,6 +15,7 @@
 #include <random>
 #include <thread>
 
+namespace DeviceTest {
 namespace {
 
 using namespace test_support;
@@ -207,3 +208,4 @@ TEST(DeviceThreads, EachLaunchKeepsItsOwnArguments) {
 }
 
 } // namespace
+} // namespace DeviceTest

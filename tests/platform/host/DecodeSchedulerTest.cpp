@@ -14,6 +14,7 @@
 #include <thread>
 #include <vector>
 
+namespace DecodeSchedulerTest {
 namespace {
 
 using namespace host;
@@ -272,3 +273,4 @@ TEST(DecodeSchedulerThreads, EndEveryRequestOnce) {
 }
 
 } // namespace
+} // namespace DecodeSchedulerTest

@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+namespace FrameCacheTest {
 namespace {
 
 using namespace host;
@@ -161,3 +162,4 @@ TEST(FrameCacheThreads, WaitForFrames) {
 }
 
 } // namespace
+} // namespace FrameCacheTest

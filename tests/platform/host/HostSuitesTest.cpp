@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 
+namespace HostSuitesTest {
 namespace {
 
 template <class Suite>
@@ -176,3 +177,4 @@ TEST_F(MediaAccelerators, HaveAFolder) {
 }
 
 } // namespace
+} // namespace HostSuitesTest

@@ -5,6 +5,7 @@
 #include <bit>
 #include <stdexcept>
 
+namespace CaptioningTest {
 using namespace zelcaptioning;
 using zelmediatypes::TickTime;
 
@@ -108,3 +109,4 @@ TEST(Captioning, OtherBytesGiveNoTrack) {
     stream.SetData(StreamFormat::kByteStream, {std::make_shared<DataChunk>(TickTime(), Bytes{1, 2, 3})});
     EXPECT_FALSE(GetTrack(*stream.ConvertToCaptioningDataModel(), StreamFormat::kByteStream));
 }
+} // namespace CaptioningTest

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+namespace DebugTest {
 using namespace zelcore::debug;
 
 namespace {
@@ -138,3 +139,4 @@ TEST(Profiler, MeasuresOnlyUpToTheVolume) {
     DebugDatabase::Instance().RemoveEntry("zelcore.ProfilingVolume");
     EXPECT_EQ(log->GetCount(), 2u);
 }
+} // namespace DebugTest

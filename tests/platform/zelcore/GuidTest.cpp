@@ -4,6 +4,7 @@
 
 #include <string_view>
 
+namespace GuidTest {
 using namespace zelcore::utility;
 
 namespace {
@@ -58,3 +59,4 @@ TEST(HashMixer, GivesPublishedResultsHoweverItIsFed) {
             EXPECT_EQ(AsNumbers(GetHashResult(state)), std::pair(c.h1, c.h2)) << c.text << " by " << piece;
         }
 }
+} // namespace GuidTest

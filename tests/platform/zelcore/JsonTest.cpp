@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+namespace JsonTest {
 using namespace zelcore::serialization;
 
 TEST(Json, WritesInOrderAndReadsBackExactly) {
@@ -56,3 +57,4 @@ TEST(Json, RefusesValuesOfAnotherType) {
     EXPECT_FALSE(GetAs<bool>(0) || GetAs<bool>("false"));
     EXPECT_EQ(GetAs<double>(7), 7.0);
 }
+} // namespace JsonTest

@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+namespace MemoryTest {
 using zelcore::allocator::RecycledMemory;
 
 TEST(RecycledMemory, ReusesLargeBlocksOfAboutTheSameSize) {
@@ -41,3 +42,4 @@ TEST(RecycledMemoryThreads, BuffersNeverOverlap) {
         });
     for (std::thread& thread : threads) thread.join();
 }
+} // namespace MemoryTest

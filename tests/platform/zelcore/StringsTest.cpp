@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+namespace StringsTest {
 using namespace zelcore;
 
 TEST(Strings, ConvertsBetweenEncodings) {
@@ -70,3 +71,4 @@ TEST(Strings, StreamWritesAndReadsLikeAStandardOne) {
 TEST(Strings, LocalizerGivesTheDefaultText) {
     EXPECT_EQ(config::Localizer::Get().Lookup("$$$/a/b=Ratio = 2^nEnd^n"), u"Ratio = 2\nEnd\n");
 }
+} // namespace StringsTest

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+namespace ThreadsTest {
 using namespace zelcore::threads;
 using namespace std::chrono_literals;
 
@@ -220,3 +221,4 @@ TEST(SharedWorkThreads, EachStepIsDoneOnceAlsoWhenNoThreadIsFree) {
                            }),
                  std::runtime_error);
 }
+} // namespace ThreadsTest

@@ -7,6 +7,7 @@
 
 #include <fstream>
 
+namespace UtilityTest {
 using namespace zelcore::utility;
 using zelcore::classref::InterfaceRef;
 
@@ -121,3 +122,4 @@ TEST(FileUtils, FindsFreeNamesAndMakesFolders) {
     EXPECT_TRUE(FileUtils::RemoveFile(clip));
     EXPECT_FALSE(FileUtils::FileOrDirExists(clip));
 }
+} // namespace UtilityTest

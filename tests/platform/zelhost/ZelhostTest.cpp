@@ -15,6 +15,7 @@
 #include <string>
 #include <vector>
 
+namespace ZelhostTest {
 namespace {
 
 using testing::HasSubstr;
@@ -248,3 +249,4 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
 }
 
 } // namespace
+} // namespace ZelhostTest

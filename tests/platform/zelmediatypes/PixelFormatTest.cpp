@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+namespace PixelFormatTest {
 namespace {
 
 TEST(PixelFormat, TellsAttributesRowsAndSizes) {
@@ -46,3 +47,4 @@ TEST(PixelFormat, TellsAttributesRowsAndSizes) {
 }
 
 } // namespace
+} // namespace PixelFormatTest

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+namespace TimeTest {
 namespace {
 
 using namespace zelmediatypes;
@@ -49,3 +50,4 @@ TEST(Time, KeepsFractionsOfLongTimesExact) {
 }
 
 } // namespace
+} // namespace TimeTest
