@@ -1,5 +1,7 @@
 #include "masks/GxMaskContour.h"
 
+#include <algorithm>
+
 namespace Tinctora {
 
 using CContour = CGxShadingMask::CContour;
@@ -19,8 +21,13 @@ void CContour::CallEditor() const {
     if (mEditor) mEditor->OnChanged();
 }
 
-void CContour::Commit(CPointPair& point) {
+void CContour::SetKeys(CPointPair& point) {
     point.SetKeysAtTime(mTime);
+    mSets[0].fStart = std::min(mSets[0].fStart, mTime);
+}
+
+void CContour::Commit(CPointPair& point) {
+    SetKeys(point);
     mGeometryValid = false;
 }
 

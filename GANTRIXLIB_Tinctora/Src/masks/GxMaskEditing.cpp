@@ -106,6 +106,7 @@ void CContour::AddPoint(CGx2Vector position, double tolerance, uint32_t side) {
                             ? *poInsertPoint(index, parameter)
                             : Points().emplace_back(position, mTime);
     added.bSelected = true;
+    mSets[0].fStart = std::min(mSets[0].fStart, mTime);
     mGeometryValid = false;
     SelectionChanged(true);
 }
@@ -189,7 +190,7 @@ void CContour::AdjustFalloff(double exponent, double weight, bool selectedOnly, 
         if (!point.bTakesPart(selectedOnly) || (!setKeys && !point.bKeyAtTime)) continue;
         point.fFalloffExponent = std::clamp(point.fFalloffExponent + (exponent - meanExponent), 0.0, 1.0);
         point.fFalloffWeight = std::clamp(point.fFalloffWeight + (weight - meanWeight), 0.0, 1.0);
-        point.SetKeysAtTime(mTime);
+        SetKeys(point);
     }
     UpdateOutlineFalloff();
 }

@@ -78,16 +78,23 @@ void CContour::Reevaluate() {
     UpdateSelection(false);
 }
 
-void CContour::SetTime(double time) {
-    if (std::abs(time - mTime) <= kGxKeyTolerance) return;
-    mTime = time;
-    if (nGetSetAt(time) == mEditSet)
+void CContour::FollowTime() {
+    if (nGetSetAt(mTime) == mEditSet)
         EvaluatePoints();
     else
         Reevaluate();
 }
 
+void CContour::SetTime(double time) {
+    if (std::abs(time - mTime) <= kGxKeyTolerance) return;
+    mTime = time;
+    FollowTime();
+}
+
 void CContour::BeginPointSet(uint8_t& keyFlag) {
+    // The first shape holds also before its start.
+    if (mTime < GetEditSet().fStart - kGxKeyTolerance && !Points().empty()) mSets[0].fStart = mTime - kGap;
+
     keyFlag = 0;
     for (CPointPair& point : Points()) {
         uint8_t flag;
@@ -290,16 +297,26 @@ void CContour::ReduceKeys(double start, double time, double tolerance) {
     CallEditor();
 }
 
+bool CContour::bIsStatic() const {
+    return mSets.size() == 1 && std::all_of(Points().begin(), Points().end(), std::mem_fn(&CPointPair::bIsStatic));
+}
+
 void CContour::ShiftKeyTimes(double offset, bool skipStatic) {
-    for (SPointSet& set : mSets)
-        for (CPointPair& point : set.points) point.ShiftKeyTimes(offset, skipStatic);
-    EvaluatePoints();
+    if (skipStatic && bIsStatic()) return;
+    for (SPointSet& set : mSets) {
+        set.fStart += offset;
+        for (CPointPair& point : set.points) point.ShiftKeyTimes(offset);
+    }
+    FollowTime();
 }
 
 void CContour::RemapKeyTimes(const IGxTimeMapping& mapping, bool forward, bool skipStatic) {
-    for (SPointSet& set : mSets)
-        for (CPointPair& point : set.points) point.RemapKeyTimes(mapping, forward, skipStatic);
-    EvaluatePoints();
+    if (skipStatic && bIsStatic()) return;
+    for (SPointSet& set : mSets) {
+        set.fStart = mapping.fMap(set.fStart, forward);
+        for (CPointPair& point : set.points) point.RemapKeyTimes(mapping, forward);
+    }
+    FollowTime();
 }
 
 } // namespace Tinctora

@@ -139,13 +139,11 @@ bool CPointPair::bIsStatic() const {
     return GetKeys().empty() || (!bIsAnimated() && curves[kInnerPosition].pGetKeyAt(0));
 }
 
-void CPointPair::ShiftKeyTimes(double offset, bool skipStatic) {
-    if (skipStatic && bIsStatic()) return;
+void CPointPair::ShiftKeyTimes(double offset) {
     for (CGxAnimation& curve : curves) curve.ShiftTimes(offset);
 }
 
-void CPointPair::RemapKeyTimes(const IGxTimeMapping& mapping, bool forward, bool skipStatic) {
-    if (skipStatic && bIsStatic()) return;
+void CPointPair::RemapKeyTimes(const IGxTimeMapping& mapping, bool forward) {
     for (CGxAnimation& curve : curves) curve.RemapTimes(mapping, forward);
 }
 

@@ -133,7 +133,7 @@ void CContour::MakeShape(uint32_t kind, CGx2Vector size, const SVignette& vignet
     for (const SGxMaskPointValues& values : ShapeOfKind(kind, size, vignette)) {
         CPointPair& point = Points().emplace_back(values.inner.position, mTime);
         static_cast<SGxMaskPointValues&>(point) = values;
-        point.SetKeysAtTime(mTime);
+        SetKeys(point);
     }
     mGeometryValid = false;
     SelectionChanged(true);

@@ -135,8 +135,10 @@ void CContour::WriteXML(CGxString& out, uint32_t indent, bool animated) const {
 }
 
 void CContour::StartSetFromText(double start) {
-    if (start <= mSets.back().fStart) start = mSets.back().fStart + 1;
-    for (CPointPair& point : mSets.back().points) point.TruncateAfter(start);
+    SPointSet& last = mSets.back();
+    if (start <= last.fStart && mSets.size() > 1) start = last.fStart + 1;
+    if (start <= last.fStart) last.fStart = start - 1; // documents don't tell when the first set starts
+    for (CPointPair& point : last.points) point.TruncateAfter(start);
     mSets.emplace_back().fStart = start;
 }
 
@@ -145,8 +147,12 @@ std::unique_ptr<CContour> CContour::poReadXML(CGxXMLFile& reader, std::unique_pt
     auto contour = std::make_unique<CContour>();
     do {
         if (reader.bIsTag("point")) {
-            if (auto point = CPointPair::poReadXML(reader, error))
-                contour->mSets.back().points.push_back(std::move(*point));
+            if (auto point = CPointPair::poReadXML(reader, error)) {
+                SPointSet& set = contour->mSets.back();
+                if (contour->mSets.size() == 1)
+                    set.fStart = std::min(set.fStart, point->fGetNextTimeOfAnyCurve(-DBL_MAX));
+                set.points.push_back(std::move(*point));
+            }
             continue;
         }
         double start;
@@ -154,7 +160,7 @@ std::unique_ptr<CContour> CContour::poReadXML(CGxXMLFile& reader, std::unique_pt
         if (reader.bIsTag("nextset") && reader.sGetValue().bGetDouble(start)) contour->StartSetFromText(start);
         reader.bSkipElement();
     } while (reader.bReadChild());
-    contour->UpdateSelection(false);
+    contour->Reevaluate();
     return contour;
 }
 

@@ -5,6 +5,7 @@
 #include "TwoEngines.h"
 #include "Zorvik/OpenCL/OpenCLDevice.h"
 #include "gpu_compositing/KernelCases.h"
+#include "masks/GxMaskContour.h"
 #include "services/GxGuidText.h"
 #include "shaders/GxShaderManager.h"
 #include "shaders/GxSimpleTemplateParser.h"
@@ -245,6 +246,35 @@ TEST_F(GpuLooks, AnEmptyMaskIsNoMaskAndASharedOneIsDrawnOnce) {
     ASSERT_TRUE(scene.RenderOnDevice());
     EXPECT_EQ(scene.gpu.GetWorkCounts().nMasksRasterized, 1u);
     EXPECT_FLOAT_EQ(PainterOf(scene.result)(0, 0)[0], 3 * Ramp(0, 0)[0]);
+}
+
+TEST_F(GpuLooks, ShapesOfAMaskMoveWithTheirClipAlsoThroughADocument) {
+    const auto mask = CGxRef<CGxShadingMask>::Adopt(new CGxShadingMask(CGxShadingMask::kCircle));
+    mask->UpdateShape(kChartWidth, kChartHeight);
+    CGxShadingMask::CContour& contour = *mask->GetData().poGetAt(0);
+    contour.SetTime(50);
+    contour.SetShape(CGxShadingMask::kFree, {});
+    for (const CGx2Vector corner : {CGx2Vector{5.3, 5.6}, {60.2, 8.7}, {20.4, 30.1}})
+        contour.AddPoint(corner, -1, CGxShadingMask::kInner);
+    const auto document = document_testing::Document({});
+    document_testing::AddCorrection(*document, 0, 0.5);
+    CGxGradingParamStorage& key = document_testing::KeyOf(*document);
+    CGxShaderParamStorage& layer = *key.poGetWritableLayer(key.nGetLayerCount() - 1);
+    layer.SetShadingMask(mask.poGet());
+    layer.SetVectorMaskMode(1);
+    document->NotifyChanged();
+
+    Charts scene;
+    const auto show = [&](const CGrading& shown, double time) {
+        EXPECT_TRUE(scene.DocumentRendersAlike(shown, time)) << time;
+        return Paint([&](int x, int y) { return At(*scene.output, x, y); }, kChartWidth, kChartHeight);
+    };
+    const Picture circle = show(*document, 49), triangle = show(*document, 50);
+    document->GetAnimation().ShiftKeyTimes(-80, /*onlyIfAnimated=*/true, /*notify=*/true);
+    const auto loaded = document_testing::Read(document->GetSaveText().View());
+    for (const CGrading* shown : {&*document, &*loaded})
+        for (const auto& [time, expected] : {std::pair(-31, &circle), {-30, &triangle}, {0, &triangle}})
+            EXPECT_TRUE(Shows(*show(*shown, time), [&](int x, int y) { return At(**expected, x, y); })) << time;
 }
 
 TEST_F(GpuLooks, ASecondaryShowsItsKeyAsOnTheCPU) {

@@ -293,6 +293,65 @@ TEST(MaskKeys, ANewShapeLeavesOneThatFollowsWithinAFrameAlone) {
     }
 }
 
+TEST(MaskKeys, ShapesThatFollowEachOtherMoveWithTheirKeys) {
+    const struct : IGxTimeMapping {
+        double fMapTime(double time) const override { return 2 * time; }
+        double fMapTimeBack(double time) const override { return time / 2; }
+    } halfSpeed;
+    struct Case {
+        const char* name;
+        double factor, offset;
+        std::function<void(Mask&)> retime;
+    };
+    const Case cases[] = {
+        {"later", 1, 100, [](Mask& mask) { mask.ShiftKeyTimes(100, true); }},
+        {"all but the last before 0", 1, -60, [](Mask& mask) { mask.ShiftKeyTimes(-60, true); }},
+        {"at half speed", 2, 0, [&](Mask& mask) { mask.RemapKeyTimes(halfSpeed, true, true); }},
+        {"and back", 0.5, 0, [&](Mask& mask) { mask.RemapKeyTimes(halfSpeed, false, true); }},
+    };
+    for (const bool moves : {false, true})
+        for (const Case& c : cases) {
+            SCOPED_TRACE(c.name);
+            Mask mask(Mask::kCircle);
+            mask.UpdateShape(640, 360);
+            mask.SetTime(50);
+            First(mask).SetShape(Mask::kFree, {});
+            AddCorners(First(mask), {{1, 2}, {50, 3}, {20, 70}});
+            mask.SetTime(70);
+            First(mask).SetShape(Mask::kSquare, {300, 200});
+            for (const double time : {30, 56, 75}) {
+                mask.SetTime(time);
+                if (moves) First(mask).Translate({time, 0}, false, true);
+            }
+            Mask before(mask);
+            c.retime(mask);
+            const MaskRef again = Read(TextOf(mask).c_str());
+            for (double time = -10; time < 90; time += 0.5) {
+                const double now = c.factor * time + c.offset;
+                before.SetTime(time);
+                for (Mask* of : {&mask, again.poGet()}) {
+                    of->SetTime(now);
+                    ASSERT_TRUE(AreNear(Controls(First(*of)), Controls(First(before)), 1e-6)) << time;
+                }
+            }
+        }
+}
+
+TEST(MaskKeys, AnEditBeforeTheFirstShapeIsAKeyLikeOthers) {
+    Mask mask;
+    Contour& contour = First(mask);
+    MakeMovingSquare(contour, {5});
+    mask.ShiftKeyTimes(100, true);
+    EXPECT_EQ(KeysOf(mask), "100/2 105/0");
+    mask.SetTime(50);
+    contour.Translate({7, 0}, false, true);
+    EXPECT_EQ(KeysOf(mask), "50/2 100/1 105/0");
+    mask.SetTime(40);
+    contour.SetShape(Mask::kFree, {});
+    mask.SetTime(20);
+    EXPECT_EQ(Positions(contour)[0].x, 7);
+}
+
 TEST(MaskKeys, CopiedShapeBlendsWithOneOfAsManyPoints) {
     Contour contour, other;
     AddCorners(contour, kSquare);

@@ -123,7 +123,7 @@ public:
     void RemoveAnimation(bool keepSets);
     /// Drops the keys that move no inner curve by more than `tolerance`, if one set holds from `start` to `time`.
     void ReduceKeys(double start, double time, double tolerance);
-    /// The starts of the sets stay.
+    /// The starts of the sets move along. `skipStatic` leaves a contour alone whose points have no key but one at 0.
     void ShiftKeyTimes(double offset, bool skipStatic);
     void RemapKeyTimes(const IGxTimeMapping& mapping, bool forward, bool skipStatic);
 
@@ -227,6 +227,8 @@ private:
     CPointPair& PointAfter(size_t index) { return Points()[(index + 1) % Points().size()]; }
     CPointPair& PointBefore(size_t index) { return Points()[(index + Points().size() - 1) % Points().size()]; }
     void CallEditor() const;
+    /// At the contour's time. Before the first set, that set then starts there.
+    void SetKeys(CPointPair& point);
     /// Keys a point that was edited.
     void Commit(CPointPair& point);
     void SelectionChanged(bool recentre = false);
@@ -238,6 +240,9 @@ private:
     void EvaluatePoints();
     /// After the sets have changed.
     void Reevaluate();
+    /// After times have changed: the contour's, or all those of its keys.
+    void FollowTime();
+    bool bIsStatic() const;
     void DeleteSetStart(size_t index);
     void MoveSetStart(size_t index, double to);
     void StartSetFromText(double start);

@@ -67,6 +67,8 @@ public:
 
     /// Whether any of its curves has several keys.
     bool bIsAnimated() const;
+    /// Whether it has no key but one at 0.
+    bool bIsStatic() const;
     std::span<const CGxAnimation::SKey> GetKeys() const { return curves[kInnerPosition].GetKeys(); }
     /// Without such a key: DBL_MAX and `time - 1`.
     double fGetFirstKeyTime(uint32_t& kind) const;
@@ -85,8 +87,8 @@ public:
     /// A curve that would lose all its keys keeps its value, in a key at `time`.
     void TruncateAfter(double time);
     void TruncateBefore(double time);
-    void ShiftKeyTimes(double offset, bool skipStatic);
-    void RemapKeyTimes(const IGxTimeMapping& mapping, bool forward, bool skipStatic);
+    void ShiftKeyTimes(double offset);
+    void RemapKeyTimes(const IGxTimeMapping& mapping, bool forward);
 
     uint32_t nGetMemoryUsage() const;
     void WriteXML(CGxString& out, uint32_t indent, bool animated) const;
@@ -103,7 +105,6 @@ public:
 private:
     /// In the order of the curves; flags as 0 or 1.
     std::array<double, kCurveCount> GetNumbers() const;
-    bool bIsStatic() const;
     void Truncate(double time, void (CGxAnimation::*removeKeys)(double));
 };
 

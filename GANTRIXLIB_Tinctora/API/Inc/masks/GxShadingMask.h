@@ -124,8 +124,8 @@ public:
     // Time and keys. What a keyframe editor asks and changes concerns the active contour, and there the selection.
 
     void SetTime(double time);
-    /// For every contour, in place and without telling anybody. `skipStatic` leaves points alone whose only key is at
-    /// 0.
+    /// For every contour, in place and without telling anybody. `skipStatic` leaves contours alone that never change
+    /// and are keyed at 0.
     void ShiftKeyTimes(double offset, bool skipStatic);
     void RemapKeyTimes(const IGxTimeMapping& mapping, bool forward, bool skipStatic);
 
