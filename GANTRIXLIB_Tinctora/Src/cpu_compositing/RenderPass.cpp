@@ -1,5 +1,6 @@
 #include "cpu_compositing/Operator.h"
 #include "cpu_context/GxCPUKernelRunner.h"
+#include "cpu_transform/GxFrameTransform.h"
 #include "grading/GxFraming.h"
 #include "masks/GxFloatingWindow.h"
 #include "services/GxGlobalSettings.h"
@@ -198,8 +199,14 @@ private:
         if (!bHasOperandOnTop()) return;
 
         mStack.back().Flush(mEngine);
-        const CGxComplexFrameBuffer* const input = mStack.back().poGetPicture();
+        const CGxComplexFrameBuffer* input = mStack.back().poGetPicture();
         GxPicturePtr output = input ? poGxCreatePicture(mFrameSize, input->GetColorSpaceID()) : nullptr;
+        GxPicturePtr cut;
+        if (output && GxGetSize(*input) != mFrameSize) {
+            cut = poGxCreatePicture(mFrameSize, input->GetColorSpaceID());
+            if (!cut || !GxBlitCentered(*input, *cut)) throw kOperatorFailed;
+            input = cut.get();
+        }
         const CGxScriptParser parameters = GetWindowParameters(*window, mFrameSize, mEye);
         const CGxString kernel = "FloatingWindow";
         CGxCPUShaderContext context;

@@ -264,9 +264,11 @@ TEST(RenderPass, AFloatingWindowBlanksTheEdgesOfItsEye) {
     EXPECT_EQ(At(*scene.output, 3, 5)[0], 0);
     EXPECT_FLOAT_EQ(At(*scene.output, 7, 5)[0], Ramp(7, 5)[0]);
 
-    scene.SetFrame(Paint(Ramp, 4, 4));
-    EXPECT_FALSE(scene.Render("frame|" + window->sGetName()));
-    EXPECT_EQ(scene.engine.eGetLastError(), Engine::kOperatorFailed);
+    // Its edges are those of what is delivered.
+    scene.SetFrame(Paint(Ramp, kWidth + 8, kHeight + 2));
+    ASSERT_TRUE(scene.Render("frame|" + window->sGetName()));
+    EXPECT_EQ(At(*scene.output, 3, 5)[0], 0);
+    EXPECT_FLOAT_EQ(At(*scene.output, 7, 5)[0], Ramp(11, 6)[0]);
 }
 
 class Reader : public CGxThread {
