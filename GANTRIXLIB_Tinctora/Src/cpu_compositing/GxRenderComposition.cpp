@@ -9,6 +9,7 @@
 #include "shaders/GxCompDataProvider.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 namespace {
@@ -39,14 +40,17 @@ GxPoint Resolve(const CGxResampleSpecification* resample, const GxPoint& size) {
     return {static_cast<int32_t>(width), static_cast<int32_t>(height)};
 }
 
+bool bIsOne(double factor) { return std::abs(factor - 1) <= 1e-9; }
+
 /// The sizes on the way from the first frame to the result.
 struct SPlan {
     SPlan(const CGxFrameBuffer* frame, const CGxFraming* framing, const CGxResampleSpecification* resample)
         : render(frame ? GxGetViewSize(*frame) : kDefaultSize), rendered(render), result(render) {
         if (framing && framing->isEnabled) ApplyFraming(frame ? GxGetPixelAspect(*frame) : std::nullopt, *framing);
-        const GxPoint framed = std::exchange(result, Resolve(resample, result));
-        if (fit) fit = GxVector2{(*fit)[0] * result[0] / framed[0], (*fit)[1] * result[1] / framed[1]};
+        full = std::exchange(result, Resolve(resample, result));
+        if (fit) fit = GxVector2{(*fit)[0] * result[0] / full[0], (*fit)[1] * result[1] / full[1]};
         if (frame && frame->pvGetData()) ReduceToProxy(*frame);
+        if (fit && result == rendered && bIsOne((*fit)[0]) && bIsOne((*fit)[1])) fit.reset();
     }
 
     void ApplyFraming(const std::optional<GxVector2>& aspect, const CGxFraming& framing) {
@@ -59,19 +63,29 @@ struct SPlan {
     void ReduceToProxy(const CGxFrameBuffer& frame) {
         const GxPoint nominal = GxGetNominalSize(frame), pixels = GxGetSize(frame);
         int32_t divisor = std::min(nominal[0] / pixels[0], nominal[1] / pixels[1]);
-        while (divisor > 0 && (result[0] > nominal[0] / divisor || result[1] > nominal[1] / divisor)) divisor /= 2;
-        if (divisor == 0) return;
+        while (divisor > 1 && !bIsEnough(divisor)) divisor /= 2;
+        if (divisor <= 1) return;
 
         for (GxPoint* size : {&render, &rendered}) *size = {(*size)[0] / divisor, (*size)[1] / divisor};
         fEngineScale = 1.0 / divisor;
-        if (result == rendered) fit.reset();
         if (fit) fit = GxVector2{(*fit)[0] * divisor, (*fit)[1] * divisor};
+    }
+
+    /// Whether what is rendered need not be enlarged when it has only one pixel for `divisor`.
+    bool bIsEnough(int32_t divisor) const {
+        const auto isEnough = [&](int axis) {
+            if (!fit) return result[axis] <= rendered[axis] / divisor;
+            const double factor = (*fit)[axis] * divisor;
+            return factor < 1 || bIsOne(factor);
+        };
+        return isEnough(0) && isEnough(1);
     }
 
     GxPoint render;               ///< the area in which the engine composites
     GxPoint rendered;             ///< what it delivers, from the centre of that
     std::optional<GxVector2> fit; ///< the framing scales that so, and then cuts or pads it to the result
     GxPoint result;
+    GxPoint full; ///< what the result would be without a resample specification
     double fEngineScale = 1;
 };
 
@@ -145,6 +159,12 @@ std::unique_ptr<CGxFrameBuffer> poGxRenderComposition(IGxCompositingEngine* engi
             return nullptr;
     }
     if (frame) target->CopyMetadataFrom(*frame, false);
+    if (const CGxFraming* const framing = provider->poGetFraming(); framing && framing->isEnabled) {
+        // It is a picture of its own, whose pixels are square.
+        target->oAspectRatioCorrection = {};
+        if (target->oRenderSize.nWidth) target->oRenderSize.nWidth = plan.full[0];
+        if (target->oRenderSize.nHeight) target->oRenderSize.nHeight = plan.full[1];
+    }
     return target;
 }
 

@@ -24,12 +24,14 @@ struct SStretch {
     bool bWhole = false;
     double fCut = 0;
 
-    void AppendTo(CGx2DTransformation& geometry, const GxPoint& size) const {
+    /// `nominal` is the full size of a proxy of `size`.
+    void AppendTo(CGx2DTransformation& geometry, const GxPoint& size, const GxPoint& nominal) const {
         constexpr double kEndless = 1e9;
         const auto along = [this](double value, double other) {
             return nAxis == 0 ? GxVector2{value, other} : GxVector2{other, value};
         };
-        const double length = size[nAxis], filled = bWhole ? size[nAxis] : size[nAxis] / 2;
+        const double length = size[nAxis], half = nominal[nAxis] / 2;
+        const double filled = bWhole ? length : half * length / nominal[nAxis];
         const double share = bFarSide ? 1 - fCut : fCut;
         geometry.Translate(along((0.5 - fCut) * length, 0));
         geometry.Scale(along(share <= kTolerance ? kEndless : filled / (length * share), 1));
@@ -114,20 +116,60 @@ private:
     }
 
     void FitFrame(const CGxFrameBuffer& frame) {
-        const GxPoint nominal = GxGetNominalSize(frame), pixels = GxGetSize(frame);
+        if (!frame.pvGetData()) return;
         const CGxFraming* const framing = mEngine.mProvider->poGetFraming();
-        const std::optional<GxVector2> aspect = GxGetPixelAspect(frame);
-        const bool isSquare = !aspect || std::pow((*aspect)[0] - 1, 2) + std::pow((*aspect)[1] - 1, 2) <= kTolerance;
-        if (!frame.pvGetData() || (nominal == pixels && !(framing && framing->isEnabled) && isSquare)) return;
-
-        const double scale = mEngine.mScale;
-        mPending.Scale({scale * nominal[0] / pixels[0], scale * nominal[1] / pixels[1]});
-        if (framing)
-            framing->BuildTransformation(GxGetViewSize(frame), mPending, aspect ? &*aspect : nullptr);
-        else if (aspect)
-            mPending.Scale(*aspect);
+        if (framing && framing->isEnabled)
+            PlaceByFraming(frame, *framing);
+        else
+            ScaleIntoArea(frame);
         // A stretch comes before the fitting, and then applies it itself.
         if (!mRemaining.bStartsWith(kStretch, false)) ApplyPendingTransform();
+    }
+
+    void ScaleToFullSize(const CGxFrameBuffer& frame, double scale) {
+        const GxPoint nominal = GxGetNominalSize(frame), pixels = GxGetSize(frame);
+        mPending.Scale({scale * nominal[0] / pixels[0], scale * nominal[1] / pixels[1]});
+    }
+
+    void PlaceByFraming(const CGxFrameBuffer& frame, const CGxFraming& framing) {
+        const GxVector2 aspect = GxGetPixelAspect(frame).value_or(framing.pixelAspect);
+        const double scale = mEngine.mScale;
+        const bool isMoved = !framing.bIsIdentity();
+        ScaleToFullSize(frame, isMoved ? 1 : scale);
+        mPending.Scale(aspect);
+        if (!isMoved) return;
+
+        // Its distances are pixels of the full picture, as that looks right.
+        constexpr GxVector2 kSquare = {1, 1};
+        framing.BuildTransformation(framing.GetPixelAspectSize(GxGetViewSize(frame), &aspect), mPending, &kSquare);
+        mPending.Scale({scale, scale});
+        // The part that is delivered may lie half a pixel beside the area's centre.
+        const auto shift = [&](int axis) { return (mEngine.mRenderSize[axis] - mFrameSize[axis]) % 2 * -0.5; };
+        mPending.Translate({shift(0), shift(1)});
+    }
+
+    void ScaleIntoArea(const CGxFrameBuffer& frame) {
+        const GxPoint view = GxGetViewSize(frame), &area = mEngine.mRenderSize;
+        const double scale = mEngine.mScale;
+        const auto isFilled = [&](int axis) { return std::abs(view[axis] * scale - area[axis]) < 1; };
+        const bool isInPlace = GxGetSize(frame) == area, fillsArea = isInPlace || (isFilled(0) && isFilled(1));
+
+        const GxVector2 aspect = GetAspectInArea(frame, fillsArea);
+        const bool isSquare = std::pow(aspect[0] - 1, 2) + std::pow(aspect[1] - 1, 2) <= kTolerance;
+        const bool isFullSize = GxGetNominalSize(frame) == GxGetSize(frame);
+        if (isSquare && (isInPlace || (isFullSize && !fillsArea))) return;
+        ScaleToFullSize(frame, scale);
+        mPending.Scale(aspect);
+    }
+
+    /** What is left to correct of a frame's pixel aspect. One that fills the area keeps its own. If the first does, the
+     *  area has that aspect, and others are brought to it. */
+    GxVector2 GetAspectInArea(const CGxFrameBuffer& frame, bool fillsArea) {
+        const std::optional<GxVector2> aspect = GxGetPixelAspect(frame);
+        if (!aspect) return {1, 1};
+        if (!mAreaAspect) mAreaAspect = fillsArea ? *aspect : GxVector2{1, 1};
+        if (fillsArea) return {1, 1};
+        return {(*aspect)[0] / (*mAreaAspect)[0], (*aspect)[1] / (*mAreaAspect)[1]};
     }
 
     void PushColor(CGxString& numbers) {
@@ -184,7 +226,8 @@ private:
         if (!operand.Resolve(mEngine.mRenderSize)) throw kOperatorFailed;
         if (!operand.poGetPicture()) throw kMissingOperand;
         if (!stretch.bParseSide(arguments.sMid(0, space))) throw kBadStretch;
-        stretch.AppendTo(operand.oGeometry, GxGetNominalSize(*operand.poGetPicture()));
+        const CGxComplexFrameBuffer& picture = *operand.poGetPicture();
+        stretch.AppendTo(operand.oGeometry, GxGetSize(picture), GxGetNominalSize(picture));
         ApplyPendingTransform();
         if (!operand.Resolve(mEngine.mRenderSize)) throw kOperatorFailed;
     }
@@ -301,7 +344,8 @@ private:
     const uint8_t mEye;
     COperator::Stack mStack;
     COperator::Stack mPushed;
-    CGx2DTransformation mPending; ///< fits the last frame into the render area
+    CGx2DTransformation mPending;         ///< fits the last frame into the render area
+    std::optional<GxVector2> mAreaAspect; ///< of the area's pixels; empty before the first frame that names one
 };
 
 bool CGxCPUCompositingEngine::bRender(const CGxString& operators, const IGxCompDataProvider* provider,

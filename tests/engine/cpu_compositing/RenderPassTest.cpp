@@ -350,6 +350,32 @@ TEST(Composition, TakesItsOperatorsFromTheProviderAndItsSizeFromTheFirstFrame) {
     EXPECT_EQ(Size(Compose(scene, "frame")), (GxPoint{kWidth / 2, kHeight}));
 }
 
+TEST(Composition, AFrameThatFillsTheAreaKeepsItsPixelsWhateverTheirShape) {
+    for (const SGxAspectRatioCorrection aspect : {SGxAspectRatioCorrection{4.0 / 3, 1, true}, {0.9, 1.1, true}})
+        for (const double scale : {1.0, 0.5})
+            for (const uint32_t nominal : {0, 1, 2}) {
+                Scene scene;
+                scene.scale = scale;
+                scene.frame->oRenderSize = {{}, nominal * kWidth, nominal * kHeight};
+                scene.frame->oAspectRatioCorrection = aspect;
+                const Picture small = Paint(Flat({1, 1, 1, 1}), 4, 4);
+                small->oAspectRatioCorrection = aspect;
+                scene.provider.bSetFrameBuffer("small", small.get());
+                ASSERT_TRUE(scene.Render("frame"));
+                EXPECT_TRUE(Shows(*scene.output, Ramp, 0));
+                if (nominal <= 1) {
+                    EXPECT_TRUE(Shows(*Compose(scene, "frame"), Ramp, 0));
+                }
+                // What lies on it has pixels of the same shape.
+                ASSERT_TRUE(scene.Render("frame|small|*fade 1"));
+                if (scale == 1) {
+                    EXPECT_TRUE(Shows(*scene.output, [](int x, int y) {
+                        return x >= 8 && x < 12 && y >= 4 && y < 8 ? Color{1, 1, 1, 1} : Ramp(x, y);
+                    }));
+                }
+            }
+}
+
 TEST(Composition, AProxyIsRenderedAtItsOwnSizeWhenThatIsEnough) {
     Scene scene;
     scene.frame->oRenderSize = {{}, 4 * kWidth, 4 * kHeight};
@@ -390,6 +416,125 @@ TEST(Composition, AFramingCropsAndFitsThePictureIntoTheTarget) {
     EXPECT_EQ(At(picture, 8, 3), (Color{0, 0, 0, 1}));
     EXPECT_NEAR(At(picture, 8, 4)[1], Ramp(0, 2)[1], 0.02);
     EXPECT_NEAR(At(picture, 8, 11)[1], Ramp(0, 5)[1], 0.02);
+}
+
+/// Red and green tell of a place in the full picture; each pixel of a proxy is the mean of those that it stands for.
+Picture PaintPlaces(int divisor, GxPoint full) {
+    const auto place = [=](int pixel, int length) { return (pixel + 0.5f) * divisor / length; };
+    return Paint(
+        [&](int x, int y) {
+            return Color{place(x, full[0]), place(y, full[1]), 0.5f, 1};
+        },
+        full[0] / divisor, full[1] / divisor);
+}
+
+TEST(Composition, AFramingCountsPixelsOfTheCorrectedPicture) {
+    constexpr int kCorrected = 320, kLines = 192;
+    for (const auto& [width, aspect] : {std::pair(320, 1.0), {240, 4.0 / 3}, {400, 0.8}})
+        for (const auto& [resample, scale] : {std::pair<const char*, int>("", 1), {"W50% H50%", 2}}) {
+            Scene scene;
+            scene.SetFrame(PaintPlaces(1, {width, kLines}));
+            scene.frame->oAspectRatioCorrection = {aspect, 1, true};
+            const auto framing = CGxRef<CGxFraming>::Adopt(new CGxFraming);
+            framing->isEnabled = true;
+            CGxString crop = "l41 t20 w162 h81", error;
+            uint32_t position;
+            ASSERT_TRUE(framing->crop.bParse(crop, position, error));
+            if (*resample) framing->resample = SizeOf(resample);
+            scene.provider.SetFraming(framing.poGet());
+            const Picture result = Compose(scene, "frame");
+            ASSERT_EQ(Size(result), (GxPoint{162 / scale, (81 + scale - 1) / scale}));
+            EXPECT_FALSE(result->oAspectRatioCorrection.bActive);
+            EXPECT_TRUE(Shows(
+                *result,
+                [&](int x, int y) {
+                    const auto place = [](int start, int length, int pixel, int pixels) {
+                        return start + (pixel + 0.5f) * length / pixels;
+                    };
+                    return Color{place(41, 162, x, Size(result)[0]) / kCorrected,
+                                 place(20, 81, y, Size(result)[1]) / kLines, 0.5f, 1};
+                },
+                0.005f));
+        }
+}
+
+TEST(Composition, AProxyShowsTheReducedFullPictureInEveryFraming) {
+    constexpr GxPoint kFull = {320, 192};
+    const struct {
+        const char* crop;
+        const char* resample = "";
+        const char* outputSize = "";
+        uint32_t fit = CGxFraming::kFitNone;
+        const char* operators = "frame";
+        GxVector2 aspect = {1, 1};
+    } kCases[] = {
+        {"l40 t20 w160 h80"},
+        {"l8 t100 w48 h64"},
+        {"l41 t21 w157 h83"},
+        {"l10% r30%"},
+        {"16:9"},
+        {"w384"},
+        {"t24 b48", "W50% H50%"},
+        {"l64 w128", "W200% H100%"},
+        {"l40 w240", "", "256 256", CGxFraming::kFitInside},
+        {"l40 w160", "", "64 64", CGxFraming::kFitNone},
+        {"l40 w160", "", "128 128", CGxFraming::kFitFill},
+        {"l40 w160", "", "W50% H100%", CGxFraming::kFitStretch},
+        {"", "", "", CGxFraming::kFitNone, "frame|clip|*fade 1"},
+        {"l40 w160", "", "", CGxFraming::kFitNone, "frame|clip|*fade 1"},
+        {"", "", "", CGxFraming::kFitNone, "frame|*stretchleft 0.25"},
+        {"", "", "", CGxFraming::kFitNone, "frame|*stretchrightH 0.3"},
+        {"l40 t20 w160 h80", "", "", CGxFraming::kFitNone, "frame|*stretchtop 0.75"},
+        {"l40 t20 w160 h80", "", "", CGxFraming::kFitNone, "frame|*flip|*flipv"},
+        {"l64 w128", "", "", CGxFraming::kFitNone, "frame|*fwindow"},
+        {"l40 t20 w160 h80", "", "", CGxFraming::kFitNone, "frame", {4.0 / 3, 1}},
+        {"", "W200 H96", "", CGxFraming::kFitNone, "frame", {0.9, 1}},
+    };
+    const auto window = CGxRef<CGxFloatingWindow>::Adopt(new CGxFloatingWindow);
+    for (const uint32_t corner : {CGxFloatingWindow::kTopLeft, CGxFloatingWindow::kBottomLeft})
+        window->SetValue(corner, 25);
+    const Picture clip = PaintPlaces(1, kFull);
+    for (const auto& row : kCases) {
+        const auto framing = CGxRef<CGxFraming>::Adopt(new CGxFraming);
+        framing->isEnabled = *row.crop || *row.resample;
+        CGxString crop = row.crop, error;
+        uint32_t position;
+        if (!crop.bIsEmpty()) {
+            ASSERT_TRUE(framing->crop.bParse(crop, position, error));
+        }
+        if (*row.resample) framing->resample = SizeOf(row.resample);
+        if (*row.outputSize) framing->outputSize = SizeOf(row.outputSize);
+        framing->outputFit = row.fit;
+        for (const char* const size : {"W100% H100%", "W50% H50%", "W25% H25%"}) {
+            const auto render = [&](int divisor) {
+                Scene scene;
+                scene.SetFrame(PaintPlaces(divisor, kFull));
+                scene.frame->oRenderSize = {{}, uint32_t(kFull[0]), uint32_t(kFull[1])};
+                scene.frame->oAspectRatioCorrection = {row.aspect[0], row.aspect[1], row.aspect[0] != 1};
+                scene.provider.SetFraming(framing.poGet());
+                scene.provider.bSetFloatingWindow("*fwindow", window.poGet());
+                scene.provider.bSetFrameBuffer("clip", clip.get());
+                return Compose(scene, row.operators, size);
+            };
+            const Picture full = render(1);
+            for (const int divisor : {2, 4}) {
+                SCOPED_TRACE(testing::Message() << row.crop << " | " << row.operators << " | " << row.outputSize << " "
+                                                << size << " of 1 / " << divisor);
+                const Picture proxy = render(divisor);
+                ASSERT_TRUE(full && proxy);
+                ASSERT_EQ(Size(proxy), Size(full));
+                // Beside the edges of the picture, the places of a proxy are less even.
+                const auto isInside = [](const Color& c) {
+                    return std::min(c[0], c[1]) > 0.06f && std::max(c[0], c[1]) < 0.94f;
+                };
+                EXPECT_TRUE(isInside(At(*full, Size(full)[0] / 2, Size(full)[1] / 2)));
+                const auto expected = [&](int x, int y) {
+                    return isInside(At(*full, x, y)) ? At(*full, x, y) : At(*proxy, x, y);
+                };
+                EXPECT_TRUE(Shows(*proxy, expected, 0.012f, 4));
+            }
+        }
+    }
 }
 
 } // namespace
