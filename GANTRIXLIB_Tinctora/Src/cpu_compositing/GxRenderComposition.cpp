@@ -58,6 +58,20 @@ struct SPlan {
         rendered = framing.GetResampledSize(render);
         result = framing.GetOutputSize(rendered);
         if (result != rendered) fit = framing.GetOutputScale(rendered, result);
+        MakeRoom(framing.crop);
+    }
+
+    /// For a picture that the framing enlarges, or moves aside into a larger area.
+    void MakeRoom(const CGxCropSpecification& crop) {
+        CGxRect kept;
+        crop.Resolve(render[0], render[1], kept, /*noClip=*/true);
+        const double begin[] = {double(kept.left), double(kept.top)}, end[] = {double(kept.right), double(kept.bottom)};
+        for (int axis = 0; axis < 2; ++axis) {
+            const double length = end[axis] - begin[axis], centre = begin[axis] + length / 2;
+            const double reach =
+                std::max(centre - std::max(begin[axis], 0.0), std::min<double>(end[axis], render[axis]) - centre);
+            if (2 * reach * rendered[axis] > render[axis] * length) render[axis] = rendered[axis];
+        }
     }
 
     void ReduceToProxy(const CGxFrameBuffer& frame) {

@@ -431,7 +431,8 @@ Picture PaintPlaces(int divisor, GxPoint full) {
 TEST(Composition, AFramingCountsPixelsOfTheCorrectedPicture) {
     constexpr int kCorrected = 320, kLines = 192;
     for (const auto& [width, aspect] : {std::pair(320, 1.0), {240, 4.0 / 3}, {400, 0.8}})
-        for (const auto& [resample, scale] : {std::pair<const char*, int>("", 1), {"W50% H50%", 2}}) {
+        for (const auto& [resample, size] :
+             {std::pair<const char*, GxPoint>("", {162, 81}), {"W50% H50%", {81, 41}}, {"W486 H243", {486, 243}}}) {
             Scene scene;
             scene.SetFrame(PaintPlaces(1, {width, kLines}));
             scene.frame->oAspectRatioCorrection = {aspect, 1, true};
@@ -443,7 +444,7 @@ TEST(Composition, AFramingCountsPixelsOfTheCorrectedPicture) {
             if (*resample) framing->resample = SizeOf(resample);
             scene.provider.SetFraming(framing.poGet());
             const Picture result = Compose(scene, "frame");
-            ASSERT_EQ(Size(result), (GxPoint{162 / scale, (81 + scale - 1) / scale}));
+            ASSERT_EQ(Size(result), size);
             EXPECT_FALSE(result->oAspectRatioCorrection.bActive);
             EXPECT_TRUE(Shows(
                 *result,
@@ -476,6 +477,8 @@ TEST(Composition, AProxyShowsTheReducedFullPictureInEveryFraming) {
         {"w384"},
         {"t24 b48", "W50% H50%"},
         {"l64 w128", "W200% H100%"},
+        {"l0 w400"},
+        {"l40 w240", "W480 H288"},
         {"l40 w240", "", "256 256", CGxFraming::kFitInside},
         {"l40 w160", "", "64 64", CGxFraming::kFitNone},
         {"l40 w160", "", "128 128", CGxFraming::kFitFill},
