@@ -49,7 +49,11 @@ CGxString Describe(uint32_t index) {
     case kHLS:
         return "a colour: hue,lightness,saturation from 0 to 1";
     case kToneCurve:
-        return "a curve: out@in;out@in;...";
+        return "a curve of two points or more: out@in;out@in;...";
+    case kHueSat:
+    case kHueHue:
+    case kHueLum:
+        return "a curve of three points or more: change@hue;change@hue;change@hue;...";
     case kText:
         return "a file";
     case kNumber:
@@ -86,12 +90,29 @@ bool SetVector(CGrading& document, uint32_t index, const CGxString& text) {
     return true;
 }
 
+bool IsHueCurve(EKind kind) { return kind == kHueSat || kind == kHueHue || kind == kHueLum; }
+
+/// Of fewer points the engine makes a curve that changes nothing.
+uint32_t LeastPoints(EKind kind) { return IsHueCurve(kind) ? 3 : kind == kToneCurve ? 2 : 1; }
+
+/// Hue 1 is hue 0, and the engine knows of a curve only what its points say.
+void ContinueRoundTheCircle(CGxAnimation& curve) {
+    const std::vector<CGxAnimation::SKey> turn(curve.GetKeys().begin(), curve.GetKeys().end());
+    if (turn.front().fTime < 0 || turn.back().fTime > 1) return; // the user has done it
+    for (const double next : {-1, 1})
+        for (const CGxAnimation::SKey& key : turn)
+            if (!curve.pGetKeyAt(key.fTime + next)) curve.nSetKey(key.fValue, key.fTime + next);
+}
+
 bool SetCurve(CGrading& document, uint32_t index, CGxString text) {
+    const EKind kind = CGrading::nGetParameterKind(index);
     CGxAnimation curve;
     document.nGetCurveParameter(index, curve); // for its kind of interpolation
     text.Trim(";");
     // The parser passes over keys that it cannot read.
     if (!curve.bParse(text) || curve.nGetKeyCount() != text.nCount(';') + 1) return false;
+    if (curve.nGetKeyCount() < LeastPoints(kind)) return false;
+    if (IsHueCurve(kind)) ContinueRoundTheCircle(curve);
     document.SetCurveParameter(index, curve);
     return true;
 }

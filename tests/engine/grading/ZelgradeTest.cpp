@@ -39,6 +39,14 @@ TEST_F(Zelgrade, WhatItSavesAndExportsGivesThePictureAgain) {
     EXPECT_TRUE(Shell("zelgrade --help").starts_with("usage: zelgrade IN.png OUT.png") && mExitCode == 0);
 }
 
+TEST_F(Zelgrade, AHueCurveGoesRoundTheCircle) {
+    MakePng("rgb24", "\xC0\x40\x42\xC0\x42\x40\x40\xC0\xC0", 3); // either side of red, and cyan
+    const std::string graded = Grade("--set hsl.HueSatEnabled=1 --set 'hsl.HueSatCurve=-1@0;0@0.15;0@0.85'");
+    ASSERT_EQ(graded.size(), 9u) << graded;
+    for (const int pixel : {0, 3}) EXPECT_NEAR(uint8_t(graded[pixel]), uint8_t(graded[pixel + 1]), 8) << pixel;
+    EXPECT_EQ(graded.substr(6), "\x40\xC0\xC0");
+}
+
 TEST_F(Zelgrade, WritesUnderTheVeryNameThatItIsGiven) {
     MakePng("rgb24", "abc", 1);
     Shell("mkdir -p far/folder && ln -s far/folder folder && ln -s far/target link && mkfifo pipe && "
@@ -70,6 +78,8 @@ TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
         {"in.png --set basic.Exposure=7.5", "from -7 to 7"},
         {"in.png --set wheels.Shadows=1,2", "r,g,b"},
         {"in.png --set 'tone.ToneCurvesRed=0@0;x@0.5;1@1'", "a curve"},
+        {"in.png --set tone.ToneCurvesRed=0.5@0.5", "two points or more"},
+        {"in.png --set 'hsl.HueLumCurve=-1@0;0@0.5'", "three points or more"},
     };
     for (const auto& [arguments, part] : cases) {
         const std::string line = Shell("zelgrade --save-look out.xml " + std::string(arguments) + " out.png");
