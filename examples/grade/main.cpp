@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <filesystem>
 
 using namespace Tinctora;
 
@@ -28,6 +29,28 @@ struct Options {
     std::string look, lut, saveLook, exportCube;
     bool autoTone = false, gpu = false;
 };
+
+/// The file that would be written, behind all links.
+std::filesystem::path FindTarget(std::filesystem::path path) {
+    constexpr int kMostLinks = 40;
+    std::error_code ignored;
+    for (int i = 0; i < kMostLinks && std::filesystem::is_symlink(path, ignored); ++i)
+        path = path.parent_path() / std::filesystem::read_symlink(path, ignored);
+    return std::filesystem::weakly_canonical(std::filesystem::absolute(path), ignored);
+}
+
+/// Only a picture may take the place of the picture that it was made from.
+void RequireOneUseOfEachFile(const Options& options) {
+    std::vector<std::string> taken = options.pictures;
+    for (const auto& [option, file] :
+         {std::pair("--save-look", options.saveLook), {"--export-cube", options.exportCube}}) {
+        std::error_code ignored;
+        if (file.empty() || std::filesystem::is_character_file(file, ignored)) continue;
+        for (const std::string& other : taken)
+            Require(FindTarget(file) != FindTarget(other), std::string(option) + " would replace " + other);
+        taken.push_back(file);
+    }
+}
 
 Options ParseOptions(const std::vector<std::string>& words) {
     Options options;
@@ -57,6 +80,7 @@ Options ParseOptions(const std::vector<std::string>& words) {
         }
     }
     Require(options.pictures.size() == 2, kUsage);
+    RequireOneUseOfEachFile(options);
     return options;
 }
 
