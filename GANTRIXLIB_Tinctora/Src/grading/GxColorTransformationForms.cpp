@@ -109,7 +109,9 @@ bool CGxColorTransformation::bParseScript(std::string_view text) {
     auto script = std::make_unique<CGxScriptParser>();
     script->bDeclareVariable(kInputName);
     for (const std::string_view name : kOutputNames) script->bDeclareVariable(name);
-    if (!script->bCompile(text)) return false;
+    const auto sets = [&](std::string_view name) { return script->bIsVariableAssigned(name); };
+    // Many a text with a ">" compiles, but says nothing of colours.
+    if (!script->bCompile(text) || std::none_of(kOutputNames, kOutputNames + kColors, sets)) return false;
     mScript = std::move(script);
     return true;
 }

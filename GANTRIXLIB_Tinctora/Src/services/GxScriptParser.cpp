@@ -77,6 +77,12 @@ bool CGxScriptParser::bIsVariableUsed(std::string_view name) const {
     return nPlace != kNone && mVariables[nPlace].bUsed;
 }
 
+bool CGxScriptParser::bIsVariableAssigned(std::string_view name) const {
+    const uint32_t nPlace = mTopLevel.nFind(name);
+    return nPlace != kNone && std::any_of(mStatements.begin(), mStatements.end(),
+                                          [&](const SStatement& statement) { return statement.nTarget == nPlace; });
+}
+
 void CGxScriptParser::ResetDeclaredVariables() {
     for (CVariable& variable : mVariables)
         if (variable.bHost) variable.RestoreInitial();

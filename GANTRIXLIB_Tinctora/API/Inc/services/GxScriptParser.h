@@ -50,6 +50,8 @@ public:
     double fGetVariable(std::string_view name, double fDefault) const;
     /// Whether an expression has been compiled that reads it.
     bool bIsVariableUsed(std::string_view name) const;
+    /// Whether the script may set it, in any component.
+    bool bIsVariableAssigned(std::string_view name) const;
     /// Gives the declared variables their initial values back.
     void ResetDeclaredVariables();
     /// `base` points into `name`.
