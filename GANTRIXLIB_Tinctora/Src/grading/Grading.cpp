@@ -174,13 +174,9 @@ void CGrading::NotifyChanged() {
     // A layer that came in behind the colour group brings the state that it had elsewhere.
     for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) key->ApplyCustomSwitch();
     ResetAnalysis();
-    AnnounceEdit();
-}
-
-void CGrading::RestoreSwitches() {
     const CGxValue* const hdr = poFindValue(kExposure, kGxHDR);
     mHDR = hdr && hdr->bGetBool(false);
-    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) key->ApplyCustomSwitch();
+    AnnounceEdit();
 }
 
 template <class Predicate>

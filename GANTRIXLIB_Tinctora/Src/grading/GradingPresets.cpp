@@ -273,7 +273,7 @@ std::unique_ptr<CGrading> CGrading::poCreateFromLookText(const CGxString& text, 
     if (isKey) *isKey = hasColorGroup;
     auto document = poCreateWithKey(hasColorGroup ? look : Key::poCreateDefaultGrading(kCurrentVersion));
     if (hasColorGroup)
-        document->RestoreSwitches();
+        document->NotifyChanged();
     else
         document->SetPreset(look.poGet(), sGxGetFileNamePart(path));
     return document;

@@ -158,7 +158,6 @@ CGrading* CGrading::poReadDocument(const void* data, uint32_t size, CGrading& ex
     existing.mLUTs.Swap(contents.luts);
     existing.mEmbeddedLUTNames = std::move(contents.resolved);
     existing.NotifyChanged();
-    existing.RestoreSwitches();
     return &existing;
 }
 

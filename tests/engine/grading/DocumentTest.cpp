@@ -143,6 +143,14 @@ TEST_F(Documents, UndoTakesEveryKindOfEditBack) {
     document->NotifyChanged();
     EXPECT_EQ(document->GetDocumentText(), before);
     EXPECT_TRUE(KeyOf(*document).poGetLayer(27)->GetData().bActive);
+
+    for (int again = 0; again < 2; ++again) {
+        document->SetHDR(true);
+        EXPECT_TRUE(document->bIsHDR() && document->GetDocumentText() != before);
+        document->GetAnimation().poSetUndoData(snapshot.poGet());
+        document->NotifyChanged();
+        EXPECT_TRUE(!document->bIsHDR() && document->GetDocumentText() == before);
+    }
 }
 
 TEST_F(Documents, LayersThatComeInBehindTheColourGroupObeyItsSwitch) {

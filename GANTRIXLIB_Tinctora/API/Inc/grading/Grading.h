@@ -113,7 +113,7 @@ public:
     /// Whoever changes keys or properties through these two calls NotifyChanged afterwards.
     CGxGradingAnimation& GetAnimation() const { return *mAnimation; }
     CGxPropertyList& GetProperties() const { return *mProperties; }
-    /// Forgets what it has worked out from the keys, and tells the engines.
+    /// Works out anew what follows from the keys, and tells the engines.
     void NotifyChanged();
 
     // The panel's parameters
@@ -236,8 +236,6 @@ private:
     template <class Edit>
     void EditLayers(uint32_t parameter, Edit edit);
     void AnnounceEdit();
-    /// Restores what no text holds but as values of the colour group.
-    void RestoreSwitches();
 
     void SetPresetStrength(double percent);
     bool bAssignInputLUT(const CGxString& path);
