@@ -63,6 +63,7 @@ bool Engine::bPrepareEnvironment(const CGxFrameBuffer& output, double scale) {
 }
 
 void Engine::DropChangedObjects() {
+    GxDeleteFromIndexIf(mCalibrationLUTs, [](const CGx3DLUT& lut) { return lut.bIsReplaced(); });
     const Objects changed = TakeChanged();
     if (changed.empty()) return;
     const auto hasChanged = [&](const auto& cached) { return cached.bDependsOnAny(changed); };

@@ -110,6 +110,7 @@ void Engine::DropStaleOperators(double pixelSize, uint32_t algorithmVersion) {
     mBuiltFor = mEnvironment;
     mAlgorithmVersion = algorithmVersion;
     mBuiltForContext = mDevice->GetContextHandle();
+    GxDeleteFromIndexIf(mCalibrationLUTs, [](const CGx3DLUT& lut) { return lut.bIsReplaced(); });
 
     const Objects changed = TakeChanged();
     GxDeleteFromIndexIf(mOperators, [&](const COperator& op) {

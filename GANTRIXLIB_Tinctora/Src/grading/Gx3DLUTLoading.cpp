@@ -10,8 +10,6 @@
 #include "services/GxHeapBuffer.h"
 #include "services/GxPaths.h"
 
-#include <sys/stat.h>
-
 namespace Tinctora {
 
 using namespace GxLUTForms;
@@ -40,22 +38,16 @@ bool bMakeEmpty(CGx3DLUT& lut) {
     return false;
 }
 
-/// 0 for a file that is gone.
-int64_t nGetNanosecondsOfModification(const CGxString& path) {
-    struct stat status;
-    return stat(GxGetDiskPath(path).c_str(), &status) == 0 ? status.st_mtim.tv_nsec : 0;
-}
-
 } // namespace
 
 bool CGx3DLUT::bLoadFile(const CGxString& path, bool upsample, int32_t kind, bool curveFallback) {
     const CGxString found = bGxIsAbsolutePath(path) ? path : CGxGlobalSettings::poGetInstance()->sFindLUT(path, "");
+    mFileStamp = SGxFileStamp::Read(found);
+    const SGxLUTLoad load = {found, mFileStamp, bUpsamples(upsample), kind, curveFallback};
     CGxFile file;
     if (!file.bOpen(found, CGxFile::kRead, CGxFile::kOpenExisting, /*bUnbuffered=*/true) || !file.bGetFileTimes())
         return bMakeEmpty(*this);
     mTime = file.tGetModificationTime();
-    const SGxLUTLoad load = {
-        found, mTime, nGetNanosecondsOfModification(found), file.nGetSize(), bUpsamples(upsample), kind, curveFallback};
     if (CGxLUTCache::Get().bShareLoaded(*this, load)) {
         mFilePath = found;
         return true;

@@ -61,8 +61,12 @@ void CGxLUTCache::AddLoaded(CGx3DLUT& lut, const SGxLUTLoad& load) {
     SEntry* const entry = mIndex.poFind(key);
     // The digest does not tell a cube from a row of the same entries.
     if (!entry || entry->lut.mSize != lut.mSize) return;
+    if (const CGxString path = lut.mFilePath; lut.mCacheKey.bIsEmpty()) {
+        Use(*entry, lut);
+        lut.mFilePath = path;
+    }
     std::erase_if(entry->origins, [&](const SOrigin& origin) {
-        return origin.load == load || (origin.load.path == load.path && origin.load.modified != load.modified);
+        return origin.load == load || (origin.load.path == load.path && origin.load.stamp != load.stamp);
     });
     entry->origins.push_back({load, lut.mName});
 }

@@ -12,9 +12,7 @@ namespace Tinctora {
 /// One load of one state of a file: the same load gives the same table.
 struct SGxLUTLoad {
     CGxString path;
-    CGxTime modified;
-    int64_t nanoseconds; ///< of that time: whole seconds would miss a file that is exported twice in a row
-    uint64_t fileSize;
+    SGxFileStamp stamp;
     bool upsample;
     int32_t kind;
     bool curveFallback;

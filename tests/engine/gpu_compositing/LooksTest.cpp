@@ -324,6 +324,24 @@ TEST_F(GpuLooks, LUTsOfEveryKindRenderAsOnTheCPU) {
         }
 }
 
+TEST_F(GpuLooks, AFileThatWasWrittenAnewIsReadByWhoeverNamesItNext) {
+    const auto halved = [](lut_testing::Color c) { return decltype(c){c[0] / 2, c[1] / 2, c[2] / 2}; };
+    const auto kept = [](lut_testing::Color c) { return c; };
+    const CGxString name(File("film.cube", lut_testing::CubeFile(halved, 2)));
+    const CGxString operators[] = {"frame|*look", "frame|*later", "frame|" + name + "|*lut"};
+    TwoEngines scene;
+    const Grading later = NewGrading();
+    scene.provider.bSetGradingStorage("*later", later.poGet());
+    for (const Grading& grading : {scene.grading, later}) AddLayer(*grading, "LUT").SetString("LUT", name, "");
+    const auto shows = [&](const CGxString& list, float gain) {
+        EXPECT_TRUE(scene.RenderAlike(list));
+        return Shows(*scene.output, RampTimes(gain), 0.01f);
+    };
+    EXPECT_TRUE(shows(operators[0], 0.5f) && shows(operators[2], 0.5f));
+    lut_testing::Replace(mFolder / "film.cube", lut_testing::CubeFile(kept, 2));
+    EXPECT_TRUE(shows(operators[1], 1) && shows(operators[2], 1));
+}
+
 /// Hard and soft edges, and fine stripes.
 Color Scenery(int x, int y) {
     const float disc = 1 / (1 + std::exp((std::hypot(x - 60.f, y - 50.f) - 30) / 2));

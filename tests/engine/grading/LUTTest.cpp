@@ -196,32 +196,44 @@ TEST_F(LUTCache, DropsTheOldestTableThatNobodyUses) {
     EXPECT_TRUE(!Holds("a") && Holds("c"));
 }
 
+/// Through system calls, of the whole process.
+template <class Work>
+uint64_t BytesReadBy(Work work) {
+    const auto total = [] {
+        std::string label;
+        uint64_t bytes = 0;
+        std::ifstream("/proc/self/io") >> label >> bytes;
+        return bytes;
+    };
+    const uint64_t before = total();
+    work();
+    return total() - before;
+}
+
 TEST_F(LUTCache, AnswersTheSameLoadOfAnUnchangedFile) {
-    const std::string text = "TITLE \"Day\"\n" + CubeFile(Mixed, 4), file = folder / "a.cube";
+    const std::string text = "TITLE \"Day\"\n" + CubeFile(Mixed, 9), file = folder / "a.cube";
+    CGx3DLUT::SetCacheLimit(1 << 20);
     CGx3DLUT first, twin, second;
-    const CGxString path = Write(file, text), twinPath = Write(folder / "twin.cube", CubeFile(Mixed, 4));
+    const CGxString path = Write(file, text), twinPath = Write(folder / "twin.cube", CubeFile(Mixed, 9));
     ASSERT_TRUE(first.bLoadFile(path, false) && twin.bLoadFile(twinPath, false));
     EXPECT_EQ(ReadElement("<hash>" + first.sGetHashText() + "</hash>")->pfGetTable(), first.pfGetTable());
     ASSERT_TRUE(second.bLoadFile(twinPath, false));
     EXPECT_TRUE(second.pfGetTable() == first.pfGetTable() && second.sGetName() == "twin" &&
                 second.sGetFilePath() == twinPath);
 
-    // What no load could parse, behind the old time and size.
-    const auto time = std::filesystem::last_write_time(file);
-    const auto spoil = [&](size_t size, std::chrono::microseconds later) {
-        Write(file, std::string(size, '?'));
-        std::filesystem::last_write_time(file, time + later);
-    };
-    spoil(text.size(), {});
-    ASSERT_TRUE(second.bLoadFile(path, false));
+    std::this_thread::sleep_for(std::chrono::milliseconds(100)); // what was written just now is read once more
+    EXPECT_TRUE(second.bLoadFile(path, false));
+    EXPECT_LT(BytesReadBy([&] { EXPECT_TRUE(second.bLoadFile(path, false)); }), text.size());
     EXPECT_TRUE(second.pfGetTable() == first.pfGetTable() && second.sGetName() == "Day" &&
                 second.sGetFilePath() == path);
-    EXPECT_FALSE(second.bLoadFile(path, true));
     EXPECT_FALSE(second.bLoadFile(path, false, CGx3DLUT::kOnly1D));
-    spoil(text.size(), std::chrono::microseconds(1));
-    EXPECT_FALSE(second.bLoadFile(path, false));
-    spoil(text.size() + 1, {});
-    EXPECT_FALSE(second.bLoadFile(path, false));
+
+    for (const bool asNewFile : {false, true}) {
+        ASSERT_TRUE(second.bLoadFile(path, false));
+        Replace(file, std::string(text.size(), '?'), asNewFile);
+        EXPECT_FALSE(second.bLoadFile(path, false));
+        Write(file, text);
+    }
 }
 
 using LUTCacheThreads = LUTCache;

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <random>
@@ -59,6 +60,14 @@ inline bool Load(CGx3DLUT& lut, const std::string& bytes, bool upsample = false,
 inline CGxString Write(const std::string& path, const std::string& bytes) {
     std::ofstream(path, std::ios::binary) << bytes;
     return FromSystemPath(path);
+}
+
+/// Puts other bytes under the name of a file, and gives them its times; as a new file, or written over the old one.
+inline void Replace(const std::string& path, const std::string& bytes, bool asNewFile = true) {
+    const auto time = std::filesystem::last_write_time(path);
+    Write(asNewFile ? path + ".new" : path, bytes);
+    if (asNewFile) std::filesystem::rename(path + ".new", path);
+    std::filesystem::last_write_time(path, time);
 }
 
 /// R, G, B, A; the eight corners come first.

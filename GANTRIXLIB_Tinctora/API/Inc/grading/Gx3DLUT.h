@@ -2,6 +2,7 @@
 
 #include "foundation/GxString.h"
 #include "foundation/GxTime.h"
+#include "services/GxFileStamp.h"
 
 #include <array>
 #include <cstddef>
@@ -83,6 +84,14 @@ public:
     void SetFilePath(const CGxString& path) { mFilePath = path; }
     /// When its file was last changed; without one, when the LUT was made.
     const CGxTime& tGetTime() const { return mTime; }
+    /// Of the file that bLoadFile read, from before it did; copies have none.
+    const SGxFileStamp& GetFileStamp() const { return mFileStamp; }
+    /// Whether its path now leads to another file, or to another state of that one. A file that is gone has no
+    /// successor.
+    bool bIsReplaced() const {
+        const SGxFileStamp present = SGxFileStamp::Read(mFilePath);
+        return present.bExists() && present != mFileStamp;
+    }
 
     /// `kHashSize` bytes over table, domain and the shaper's table; null without a table. Stored documents carry them.
     const uint8_t* pGetHash() const;
@@ -173,6 +182,7 @@ private:
     SDomain mDomain;
     mutable std::optional<std::array<uint8_t, kHashSize>> mHash;
     CGxTime mTime;
+    SGxFileStamp mFileStamp;
     CGxString mFilePath;
     CGxString mCacheKey;
     CGxString mName;
