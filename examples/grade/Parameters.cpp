@@ -151,8 +151,11 @@ void PrintParameters() {
 }
 
 void SetFile(CGrading& document, uint32_t parameter, const std::string& path) {
-    const CGxString file = std::filesystem::exists(path) ? ToEnginePath(path) : FromSystemPath(path);
-    Require(document.bSetStringParameter(parameter, file, /*exactPaths=*/true), "cannot read " + path);
+    const bool exists = std::filesystem::exists(path);
+    const CGxString file = exists ? ToEnginePath(path) : FromSystemPath(path);
+    // Of a file that is gone, the document would keep what it holds. A name alone may be that of a built-in LUT.
+    Require((exists || !path.starts_with('/')) && document.bSetStringParameter(parameter, file, /*exactPaths=*/true),
+            "cannot read " + path);
 }
 
 void SetParameter(CGrading& document, const std::string& assignment) {

@@ -88,10 +88,7 @@ CGrading::CGrading(const CGrading& other)
     mHDR = other.mHDR;
     mEmbedDirty = other.mEmbedDirty;
     mProperties->Merge(*other.mProperties, /*override=*/true);
-    for (const CGx3DLUT* lut : other.mLUTs) {
-        CGx3DLUT* const copy = mLUTs.AddTail(new CGx3DLUT(*lut))->poElement;
-        copy->SetName(lut->sGetName());
-    }
+    CollectLUTs();
 }
 
 CGrading::~CGrading() = default;
@@ -164,6 +161,7 @@ void CGrading::SyncColorGroups() {
 void CGrading::AnnounceEdit() {
     mDocumentText = mSaveText = {};
     mLookText = {};
+    CollectLUTs();
     for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) {
         key->nBadTexture = 0; // the next render finds out anew
         GxGetGradingDistributor().BroadcastChanged(key.poGet());
@@ -177,6 +175,30 @@ void CGrading::NotifyChanged() {
     const CGxValue* const hdr = poFindValue(kExposure, kGxHDR);
     mHDR = hdr && hdr->bGetBool(false);
     AnnounceEdit();
+}
+
+void CGrading::CollectLUTs() {
+    LUTs held;
+    for (uint32_t key = 0; key < mAnimation->GetData().nGetKeyCount(); ++key) {
+        for (uint32_t i = 0; i < mAnimation->GetData().poGetKey(key)->nGetLayerCount(); ++i) {
+            std::shared_ptr<CGx3DLUT> lut = poGxGetHeldLUT(*mAnimation->GetData().poGetKey(key)->poGetLayer(i));
+            if (!lut || std::find(held.begin(), held.end(), lut) != held.end()) continue;
+            const auto namesake = poGxFindLUT(held, lut->sGetFilePath());
+            if (namesake && namesake->sGetHashText() != lut->sGetHashText()) {
+                // A file in two states, of which one came with layers from elsewhere.
+                mAnimation->MakeDataUnique();
+                Layer& layer = *mAnimation->GetData().poGetKey(key)->poGetWritableLayer(i);
+                GxNameLUT(layer, *lut, sGxGetNameOfContents(*lut));
+                lut = poGxGetHeldLUT(layer);
+            }
+            if (!poGxFindLUT(held, lut->sGetFilePath())) held.push_back(std::move(lut));
+        }
+    }
+    std::reverse(held.begin(), held.end()); // stored documents have the input LUT last
+    if (held == mHeldLUTs) return;
+    mLUTs.RemoveAll();
+    for (const auto& lut : held) mLUTs.AddTail(lut.get());
+    mHeldLUTs = std::move(held);
 }
 
 template <class Predicate>

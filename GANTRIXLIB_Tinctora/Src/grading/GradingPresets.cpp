@@ -11,6 +11,7 @@
 #include "grading/GxBuiltInLUTs.h"
 #include "grading/GxCameraLook.h"
 #include "grading/GxGradingRules.h"
+#include "services/GxGlobalSettings.h"
 #include "services/GxPaths.h"
 
 namespace Tinctora {
@@ -30,6 +31,7 @@ constexpr char kLoadedFromPath[] = "LoadedFromPath";
 
 bool bEnds(const CGxString& path, const char* extension) { return path.bEndsWith(extension, /*bCaseSensitive=*/false); }
 bool bIsCDLPath(const CGxString& path) { return bEnds(path, ".cc") || bEnds(path, ".cdl"); }
+bool bIsLookPath(const CGxString& path) { return bEnds(path, ".look"); }
 
 float fOpacityOfLastCopy(double percent) {
     return float((percent > kFullStrength ? percent - kFullStrength : percent) / kFullStrength);
@@ -41,10 +43,23 @@ std::unique_ptr<Layer> poMakeConversion(const char* name, double gamma) {
     return layer;
 }
 
-std::unique_ptr<Layer> poMakeLUTLayer(const CGxString& name) {
+/// The layer holds the LUT, unless that is a built-in one.
+std::unique_ptr<Layer> poMakeLUTLayer(const std::shared_ptr<CGx3DLUT>& lut, const CGxString& path) {
     auto layer = std::make_unique<Layer>(kGxLUT);
+    CGxString name = path;
+    const bool isBuiltIn = bFindBuiltInLUT(lut->pGetHash(), &name);
     layer->SetString(kGxLUT, name, "");
+    if (isBuiltIn) return layer;
+    lut->SetName(name);
+    lut->SetFilePath(name);
+    layer->SetReadFile({lut->GetFileStamp(), lut});
     return layer;
+}
+
+/// Looks and colour decisions are not looked for in the LUT folders.
+SGxFileStamp ReadStamp(const CGxString& path) {
+    const bool isLUT = !bIsLookPath(path) && !bIsCDLPath(path);
+    return SGxFileStamp::Read(isLUT ? CGxGlobalSettings::poGetInstance()->sFindLUT(path, "") : path);
 }
 
 void RemoveLayers(Key& key, uint32_t first, uint32_t end) {
@@ -173,26 +188,46 @@ bool CGrading::bSetStringParameter(uint32_t index, const CGxString& givenPath, b
         exactPaths = false;
     }
 
-    const CGxValue* const value = poFindValue(index, sGetParameterName(index));
-    const CGxString present = value ? value->sGetString() : CGxString();
-    const bool stays = (path.bIsEmpty() && present == kGxNoPreset) ||
-                       (exactPaths ? bGxIsSamePath(path, present)
-                                   : bGxIsSamePath(sGxGetFileNamePart(path), sGxGetFileNamePart(present)));
-    if (!stays && !(index == kLUT ? bAssignInputLUT(path) : bAssignPreset(path))) return false;
+    const SGxFileStamp stamp = ReadStamp(path);
+    const auto embed = [&](Layer& layer) { GxStoreText(layer, kGxEmbed, CGxString(embeds)); };
+    if (bStays(index, path, exactPaths, stamp)) {
+        EditLayers(index, embed);
+        return true;
+    }
+    const bool isPresent = !path.bIsEmpty() && bGxIsSamePath(path, sGetStringParameter(index));
+    SGxGUID colorSpace;
+    const bool keepsColorSpace = isPresent && index == kPreset && bGetLookColorSpace(colorSpace);
+    if (!(index == kLUT ? bAssignInputLUT(path, isPresent) : bAssignPreset(path))) return false;
 
     EditLayers(index, [&](Layer& layer) {
-        GxStoreText(layer, kGxEmbed, CGxString(embeds));
-        GxStoreText(layer, sGetParameterName(index), stays ? present : path);
+        const std::shared_ptr<CGx3DLUT> lut = layer.GetData().readFile.poLUT;
+        embed(layer);
+        GxStoreText(layer, sGetParameterName(index), path);
+        layer.SetReadFile({stamp, lut});
     });
-    mEmbedDirty |= embeds && !stays;
+    if (keepsColorSpace) SetLookColorSpace(colorSpace);
+    mEmbedDirty |= embeds;
+    ResolveLUTs();
     return true;
 }
 
-bool CGrading::bAssignInputLUT(const CGxString& path) {
+bool CGrading::bStays(uint32_t parameter, const CGxString& path, bool exactPaths, const SGxFileStamp& stamp) const {
+    const CGxValue* const value = poFindValue(parameter, sGetParameterName(parameter));
+    const CGxString present = value ? value->sGetString() : CGxString();
+    if (path.bIsEmpty()) return present.bIsEmpty() || present == kGxNoPreset;
+    if (!bGxIsSamePath(path, present))
+        return !exactPaths && bGxIsSamePath(sGxGetFileNamePart(path), sGxGetFileNamePart(present));
+    return !stamp.bExists() || stamp == poFindLayer(parameter)->GetData().readFile.stamp;
+}
+
+bool CGrading::bAssignInputLUT(const CGxString& path, bool isPresent) {
     if (!bIsCDLPath(path)) {
-        EditLayers(kLUT, [](Layer& layer) {
+        const auto lut = path.bIsEmpty() ? nullptr : poGxReadLUT(path);
+        if (isPresent && !lut) return false;
+        EditLayers(kLUT, [&](Layer& layer) {
             layer.SetShaderName(kGxLUT);
             layer.RemoveValues("slope*;offset*;power*;saturation");
+            layer.SetReadFile({{}, bIsBuiltInLUTName(path) ? nullptr : lut});
         });
         return true;
     }
@@ -204,7 +239,7 @@ bool CGrading::bAssignInputLUT(const CGxString& path) {
 bool CGrading::bAssignPreset(const CGxString& path) {
     if (path.bIsEmpty()) {
         SetPreset(nullptr, "");
-    } else if (bEnds(path, ".look")) {
+    } else if (bIsLookPath(path)) {
         CGxString text, name;
         Key look;
         uint32_t lutSize = 0;
@@ -219,22 +254,11 @@ bool CGrading::bAssignPreset(const CGxString& path) {
         if (!correction) return false;
         SetPreset(correction.get(), "");
     } else {
-        auto lut = std::make_unique<CGx3DLUT>();
+        const auto lut = std::make_shared<CGx3DLUT>();
         if (!lut->bLoadFile(path, /*upsample=*/false)) return false;
-        const CGxString found = lut->sGetFilePath();
-        SetPreset(poMakeLUTLayer(sAdoptLUT(std::move(lut), found)).get(), "");
+        SetPreset(poMakeLUTLayer(lut, lut->sGetFilePath()).get(), "");
     }
     return true;
-}
-
-CGxString CGrading::sAdoptLUT(std::unique_ptr<CGx3DLUT> lut, const CGxString& name) {
-    if (CGxString builtIn; bFindBuiltInLUT(lut->pGetHash(), &builtIn)) return builtIn;
-    // The file may have changed since it was last assigned.
-    if (const CGx3DLUT* earlier = poFindLUT(name)) delete mLUTs.poRemove(mLUTs.pFindNode(earlier));
-    lut->SetName(name);
-    lut->SetFilePath(name);
-    mLUTs.AddTail(lut.release());
-    return name;
 }
 
 bool CGrading::bUpgradeLoadedPreset() {
@@ -257,11 +281,10 @@ std::unique_ptr<CGrading> CGrading::poCreateWithKey(CGxRef<Key> key) {
 }
 
 std::unique_ptr<CGrading> CGrading::poCreateFromLUTData(const void* data, uint32_t size, const CGxString& name) {
-    auto lut = std::make_unique<CGx3DLUT>();
+    const auto lut = std::make_shared<CGx3DLUT>();
     if (!lut->bLoadFromMemory(data, size, /*upsample=*/false)) return nullptr;
-    const CGxString path = name.bIsEmpty() ? kGxUnnamedLUT + lut->sGetHashText() : name;
     auto document = poCreateWithKey(Key::poCreateDefaultGrading(kCurrentVersion));
-    document->SetPreset(poMakeLUTLayer(document->sAdoptLUT(std::move(lut), path)).get(), "");
+    document->SetPreset(poMakeLUTLayer(lut, name.bIsEmpty() ? sGxGetNameOfContents(*lut) : name).get(), "");
     document->mEmbedDirty = true;
     return document;
 }

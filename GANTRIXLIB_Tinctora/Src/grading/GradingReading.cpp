@@ -12,7 +12,6 @@
 #include "services/GxXMLFile.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace Tinctora {
 
@@ -25,7 +24,7 @@ struct SContents {
     CGxRef<CGxGradingAnimation> animation = CGxRef<CGxGradingAnimation>::Adopt(new CGxGradingAnimation);
     CGxGUID guid;
     uint32_t version = 1;
-    CGxDeletingList<CGx3DLUT> luts;
+    std::vector<std::shared_ptr<CGx3DLUT>> luts;
     std::vector<CGxString> pending, resolved; ///< of embedded LUTs: the hash, then the path
     std::unique_ptr<CGxPropertyList> properties;
     CGxRef<CGxShadingMask> mask;
@@ -40,8 +39,7 @@ bool bReadKey(SContents& contents, CGxXMLFile& reader) {
 }
 
 bool bReadInlineLUT(SContents& contents, CGxXMLFile& reader) {
-    std::unique_ptr<CGx3DLUT> lut = CGx3DLUT::poReadXML(reader);
-    return lut && contents.luts.AddTail(lut.release());
+    return contents.luts.emplace_back(CGx3DLUT::poReadXML(reader)) != nullptr;
 }
 
 bool bReadEmbeddedLUT(SContents& contents, CGxXMLFile& reader) {
@@ -51,9 +49,9 @@ bool bReadEmbeddedLUT(SContents& contents, CGxXMLFile& reader) {
         if (reader.bIsTag("filename")) path = sGxUnescapeQuotes(reader.sGetValue());
     }
     if (hash.nGetLength() != kHashDigits || path.bIsEmpty()) return true;
-    if (auto lut = std::make_unique<CGx3DLUT>(); lut->bShareFromCache(hash)) {
+    if (auto lut = std::make_shared<CGx3DLUT>(); lut->bShareFromCache(hash)) {
         lut->SetFilePath(path);
-        contents.luts.AddTail(lut.release());
+        contents.luts.push_back(std::move(lut));
     } else {
         contents.pending.push_back(hash + path);
     }
@@ -114,32 +112,23 @@ bool bReadText(SContents& contents, std::string_view bytes) try {
     return false;
 }
 
-void LoadEmbeddedLUT(SContents& contents, const SGxEmbeddedLUTHeader& header, const uint8_t* data) {
-    CGxString hash;
-    hash.SetBinary(header.hash, sizeof header.hash, /*bHex=*/true);
+void LoadEmbeddedLUT(SContents& contents, const CGxString& hash, std::span<const uint8_t> data) {
     const auto entry = std::find_if(contents.pending.begin(), contents.pending.end(), [&](const CGxString& text) {
         return text.bStartsWith(hash, /*bCaseSensitive=*/false);
     });
-    auto lut = std::make_unique<CGx3DLUT>();
-    if (entry == contents.pending.end() || !lut->bLoadFromMemory(data, header.nSize, /*upsample=*/false)) return;
+    auto lut = std::make_shared<CGx3DLUT>();
+    if (entry == contents.pending.end() || !lut->bLoadFromMemory(data.data(), data.size(), /*upsample=*/false)) return;
     lut->SetFilePath(entry->sMid(kHashDigits));
     lut->AddToCache(hash);
     contents.resolved.push_back(hash + lut->sGetFilePath());
-    contents.luts.AddTail(lut.release());
+    contents.luts.push_back(std::move(lut));
     contents.pending.erase(entry);
 }
 
-void LoadEmbeddedLUTs(SContents& contents, IGxEmbeddedLUTStore& store) {
-    const void* block = nullptr;
-    uint32_t size = 0;
-    store.GetBlock(block, size);
-    std::span<const uint8_t> rest(static_cast<const uint8_t*>(block), block ? size : 0);
-    for (SGxEmbeddedLUTHeader header; rest.size() >= sizeof header; rest = rest.subspan(header.nSize)) {
-        std::memcpy(&header, rest.data(), sizeof header);
-        rest = rest.subspan(sizeof header);
-        if (header.nSize > rest.size()) return;
-        LoadEmbeddedLUT(contents, header, rest.data());
-    }
+void GiveLUTsToLayers(const SContents& contents) {
+    for (const CGxRef<CGxGradingParamStorage>& key : contents.animation->GetData().GetKeys())
+        for (CGxShaderParamStorage* layer : key->GetLayers())
+            if (const auto lut = poGxFindLUT(contents.luts, sGxGetLUTPath(*layer))) layer->KeepReadFile({{}, lut});
 }
 
 } // namespace
@@ -147,7 +136,11 @@ void LoadEmbeddedLUTs(SContents& contents, IGxEmbeddedLUTStore& store) {
 CGrading* CGrading::poReadDocument(const void* data, uint32_t size, CGrading& existing, IGxEmbeddedLUTStore* store) {
     SContents contents;
     if (!data || !bReadText(contents, {static_cast<const char*>(data), size})) return nullptr;
-    if (store && !contents.pending.empty()) LoadEmbeddedLUTs(contents, *store);
+    if (store && !contents.pending.empty())
+        GxForEachEmbeddedLUT(*store, [&](const CGxString& hash, std::span<const uint8_t> data) {
+            LoadEmbeddedLUT(contents, hash, data);
+        });
+    GiveLUTsToLayers(contents);
     if (contents.mask && !contents.animation->bIsAnimated())
         contents.animation->GetData().poGetKey(0)->LinkLayersToMask(contents.mask.poGet());
 
@@ -155,7 +148,6 @@ CGrading* CGrading::poReadDocument(const void* data, uint32_t size, CGrading& ex
     existing.mGuid = contents.guid;
     existing.mAnimation = contents.animation;
     existing.mProperties = contents.properties ? std::move(contents.properties) : std::make_unique<CGxPropertyList>();
-    existing.mLUTs.Swap(contents.luts);
     existing.mEmbeddedLUTNames = std::move(contents.resolved);
     existing.NotifyChanged();
     return &existing;

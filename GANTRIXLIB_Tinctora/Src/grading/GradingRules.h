@@ -1,13 +1,14 @@
 #pragma once
 
 #include "grading/Grading.h"
+#include "grading/GxGradingRules.h"
+
+#include <algorithm>
 
 // What the sources of the grading document agree on.
 
 namespace Tinctora {
 
-/// The shader of a layer that applies a LUT, and its value that names the file.
-inline constexpr char kGxLUT[] = "LUT";
 /// Of the input LUT and of the preset: whether a saved text holds it.
 inline constexpr char kGxEmbed[] = "__Embed";
 inline constexpr char kGxLookColorSpace[] = "LookColorSpace";
@@ -18,7 +19,7 @@ inline constexpr char kGxNoPreset[] = "*";
 inline constexpr char kGxUnnamedLUT[] = "LUT: ";
 
 inline bool bGxIsSamePath(const CGxString& a, const CGxString& b) {
-    return a.nCompare(b, CGxString::kComparePaths) == 0;
+    return a == b || a.nCompare(b, CGxString::kComparePaths) == 0;
 }
 
 /// A value that exists keeps its default.
@@ -36,6 +37,45 @@ inline void GxStoreText(CGxShaderParamStorage& layer, const CGxString& name, con
 inline void GxReplaceContents(CGxShaderParamStorage& layer, CGxShaderParamStorage& source) {
     source.SetVisible(layer.GetData().bVisible);
     layer.poSetUndoData(CGxRef<CGxUndoData>::Adopt(source.poGetUndoData()).poGet());
+}
+
+/// The file that a layer applies; empty for one that is no LUT.
+inline const CGxString& sGxGetLUTPath(const CGxShaderParamStorage& layer) {
+    const CGxValue* const value = layer.bIsShader(kGxLUT) ? layer.poGetValue(kGxLUT) : nullptr;
+    return value ? value->sGetString() : CGxString::sEmpty();
+}
+
+/// What the layer holds of the file that it names; null before that has been read.
+inline const std::shared_ptr<CGx3DLUT>& poGxGetHeldLUT(const CGxShaderParamStorage& layer) {
+    static const std::shared_ptr<CGx3DLUT> none;
+    const std::shared_ptr<CGx3DLUT>& lut = layer.GetData().readFile.poLUT;
+    const CGxString& path = sGxGetLUTPath(layer);
+    return lut && !path.bIsEmpty() && bGxIsSamePath(lut->sGetFilePath(), path) ? lut : none;
+}
+
+/// The file of that path or name as it is now; null when it does not read.
+std::shared_ptr<CGx3DLUT> poGxReadLUT(const CGxString& path);
+
+/// The one of that path, or null.
+inline std::shared_ptr<CGx3DLUT> poGxFindLUT(const std::vector<std::shared_ptr<CGx3DLUT>>& luts,
+                                             const CGxString& path) {
+    const auto found = std::find_if(luts.begin(), luts.end(), [&](const auto& lut) {
+        return !path.bIsEmpty() && bGxIsSamePath(lut->sGetFilePath(), path);
+    });
+    return found == luts.end() ? nullptr : *found;
+}
+
+/// For a LUT without a name that could serve.
+inline CGxString sGxGetNameOfContents(const CGx3DLUT& lut) { return kGxUnnamedLUT + lut.sGetHashText(); }
+
+/// Gives a LUT layer a table under that name.
+inline void GxNameLUT(CGxShaderParamStorage& layer, const CGx3DLUT& lut, const CGxString& name) {
+    const auto named = std::make_shared<CGx3DLUT>();
+    named->CopyFrom(lut);
+    named->SetName(name);
+    named->SetFilePath(name);
+    GxStoreText(layer, kGxLUT, name);
+    layer.SetReadFile({lut.GetFileStamp(), named});
 }
 
 template <class Edit>

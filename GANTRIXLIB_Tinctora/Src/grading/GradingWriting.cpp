@@ -10,19 +10,12 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <cstring>
 
 namespace Tinctora {
 
 using namespace GxParameter;
 
 namespace {
-
-/// The file that a layer applies; empty for one that is no LUT.
-const CGxString& sGetLUTPath(const CGxShaderParamStorage& layer) {
-    const CGxValue* const value = layer.bIsShader(kGxLUT) ? layer.poGetValue(kGxLUT) : nullptr;
-    return value ? value->sGetString() : CGxString::sEmpty();
-}
 
 CGxString sEntryOf(const CGx3DLUT& lut) { return lut.sGetHashText() + lut.sGetFilePath(); }
 
@@ -35,71 +28,71 @@ CGxString sEmbeddedElement(const CGx3DLUT& lut) {
 }
 
 /// The binary form has no room for a shaper.
-bool bFitsBlock(const CGx3DLUT* lut) { return !lut->poGetShaper(); }
+bool bFitsBlock(const std::shared_ptr<CGx3DLUT>& lut) { return !lut->poGetShaper(); }
+
+/// Whether the store's block has these LUTs and no others.
+bool bHolds(IGxEmbeddedLUTStore& store, const std::vector<std::shared_ptr<CGx3DLUT>>& luts) {
+    std::vector<CGxString> wanted, held;
+    for (const auto& lut : luts) wanted.push_back(lut->sGetHashText());
+    GxForEachEmbeddedLUT(store, [&](const CGxString& hash, std::span<const uint8_t>) { held.push_back(hash); });
+    return std::is_permutation(wanted.begin(), wanted.end(), held.begin(), held.end());
+}
 
 } // namespace
 
-CGx3DLUT* CGrading::poFindLUT(const CGxString& path) const {
-    for (CGx3DLUT* lut : mLUTs)
-        if (bGxIsSamePath(lut->sGetFilePath(), path)) return lut;
-    return nullptr;
-}
-
-CGrading::LUTs CGrading::GetUsedLUTs(const CGxGradingAnimation& animation) const {
-    LUTs named, used;
-    for (const CGxRef<Key>& key : animation.GetData().GetKeys())
-        for (const Layer* layer : key->GetLayers())
-            if (const CGxString& path = sGetLUTPath(*layer); !path.bIsEmpty() && !bIsBuiltInLUTName(path))
-                named.push_back(poFindLUT(path));
-    std::copy_if(mLUTs.begin(), mLUTs.end(), std::back_inserter(used),
-                 [&](const CGx3DLUT* lut) { return std::count(named.begin(), named.end(), lut) > 0; });
-    return used;
+std::shared_ptr<CGx3DLUT> poGxReadLUT(const CGxString& path) {
+    auto lut = std::make_shared<CGx3DLUT>();
+    if (!lut->bLoadFile(CGxGlobalSettings::poGetInstance()->sFindLUT(path, ""), /*upsample=*/false)) return nullptr;
+    lut->SetFilePath(path);
+    return lut;
 }
 
 bool CGrading::bResolveLUT(uint32_t keyIndex, uint32_t layerIndex) {
-    const CGxString path = sGetLUTPath(*mAnimation->GetData().poGetKey(keyIndex)->poGetLayer(layerIndex));
+    Layer& layer = *mAnimation->GetData().poGetKey(keyIndex)->poGetLayer(layerIndex);
+    const CGxString path = sGxGetLUTPath(layer);
     if (const CGxString name = sGxGetFileNamePart(path); bIsBuiltInLUTName(name)) {
         if (name == path) return false;
         mAnimation->MakeDataUnique();
         GxStoreText(*mAnimation->GetData().poGetKey(keyIndex)->poGetWritableLayer(layerIndex), kGxLUT, name);
         return true;
     }
-    if (path.bIsEmpty() || poFindLUT(path)) return false;
-    auto lut = std::make_unique<CGx3DLUT>();
-    if (!lut->bLoadFile(CGxGlobalSettings::poGetInstance()->sFindLUT(path, ""), /*upsample=*/false)) return false;
-    lut->SetFilePath(path);
-    mLUTs.AddTail(lut.release());
+    if (path.bIsEmpty() || poGxGetHeldLUT(layer)) return false;
+    std::shared_ptr<CGx3DLUT> lut = poGxReadLUT(path);
+    if (!lut) lut = poGxFindLUT(mHeldLUTs, path);
+    if (!lut) return false;
+    layer.KeepReadFile({lut->GetFileStamp(), lut});
     return true;
 }
 
-void CGrading::SyncLUTs(IGxEmbeddedLUTStore* store) {
+void CGrading::ResolveLUTs() {
     bool changed = false;
     for (uint32_t key = 0; key < mAnimation->GetData().nGetKeyCount(); ++key)
         for (uint32_t layer = 0; layer < mAnimation->GetData().poGetKey(key)->nGetLayerCount(); ++layer)
             changed |= bResolveLUT(key, layer);
     if (changed) AnnounceEdit();
+}
 
-    const LUTs used = GetUsedLUTs(*mAnimation);
-    for (const CGx3DLUT* lut : LUTs(mLUTs.begin(), mLUTs.end()))
-        if (std::count(used.begin(), used.end(), lut) == 0) delete mLUTs.poRemove(mLUTs.pFindNode(lut));
-    if (store) bUpdateStore(used, *store);
+void CGrading::SyncLUTs(IGxEmbeddedLUTStore* store) {
+    ResolveLUTs();
+    if (store) bUpdateStore(mHeldLUTs, *store);
 }
 
 bool CGrading::bUpdateStore(LUTs luts, IGxEmbeddedLUTStore& store) {
     luts.erase(std::stable_partition(luts.begin(), luts.end(), bFitsBlock), luts.end());
     std::vector<CGxString> entries;
     uint64_t size = 0;
-    for (const CGx3DLUT* lut : luts) {
+    for (const auto& lut : luts) {
         entries.push_back(sEntryOf(*lut));
         size += sizeof(SGxEmbeddedLUTHeader) + lut->nGetBinarySize();
     }
     const bool isStored =
-        std::is_permutation(entries.begin(), entries.end(), mEmbeddedLUTNames.begin(), mEmbeddedLUTNames.end());
+        std::is_permutation(entries.begin(), entries.end(), mEmbeddedLUTNames.begin(), mEmbeddedLUTNames.end()) &&
+        bHolds(store, luts);
     if (!isStored || (entries.empty() && mEmbedDirty)) {
         auto* const block = static_cast<uint8_t*>(size > 0 && size <= UINT32_MAX ? std::malloc(size) : nullptr);
         if (size > 0 && !block) return false;
         uint8_t* next = block;
-        for (const CGx3DLUT* lut : luts) {
+        for (const auto& lut : luts) {
             SGxEmbeddedLUTHeader header = {.nSize = lut->nGetBinarySize()};
             std::memcpy(header.hash, lut->pGetHash(), sizeof header.hash);
             std::memcpy(next, &header, sizeof header);
@@ -108,18 +101,15 @@ bool CGrading::bUpdateStore(LUTs luts, IGxEmbeddedLUTStore& store) {
         }
         store.SetBlock(block, uint32_t(size));
         mEmbeddedLUTNames = std::move(entries);
-        // A kept text may refer to the block that was there.
-        for (SKeptText* kept : {&mDocumentText, &mSaveText})
-            if (kept->bRefersToStore) *kept = {};
     }
     mEmbedDirty = false;
     return true;
 }
 
-void CGrading::WriteText(SKeptText& kept, const CGxGradingAnimation& animation, IGxEmbeddedLUTStore* store) {
+const CGxString& CGrading::sWriteText(SKeptText& kept, const CGrading& shown, IGxEmbeddedLUTStore* store) {
     constexpr uint32_t kIndent = 2;
-    const LUTs luts = GetUsedLUTs(animation);
-    const bool refersToStore = store && bUpdateStore(luts, *store);
+    const CGxGradingAnimation& animation = *shown.mAnimation;
+    const bool refersToStore = store && bUpdateStore(shown.mHeldLUTs, *store);
 
     CGxString text = "<Tinctora>\n";
     if (const CGxString& name = animation.GetData().sName; !name.bIsEmpty())
@@ -127,7 +117,7 @@ void CGrading::WriteText(SKeptText& kept, const CGxGradingAnimation& animation, 
     text += CGxString::sXMLElement("guid", kIndent, mGuid.sGetString());
     text += CGxString::sXMLElementUInt("version", kIndent, mVersion);
     animation.WriteAnimationXML(text, kIndent);
-    for (const CGx3DLUT* lut : luts) {
+    for (const auto& lut : shown.mHeldLUTs) {
         if (refersToStore && bFitsBlock(lut)) {
             text += sEmbeddedElement(*lut);
             continue;
@@ -139,23 +129,27 @@ void CGrading::WriteText(SKeptText& kept, const CGxGradingAnimation& animation, 
     text += "  <properties>\n";
     mProperties->WriteXML(text, 2 * kIndent);
     text += "  </properties>\n</Tinctora>\n";
-    kept = {std::move(text), refersToStore};
+    kept = {std::move(text), refersToStore, shown.mHeldLUTs};
+    return kept.sText;
+}
+
+bool CGrading::bServes(const SKeptText& kept, IGxEmbeddedLUTStore* store) {
+    return !kept.sText.bIsEmpty() && kept.bRefersToStore == !!store && (!store || bUpdateStore(kept.luts, *store));
 }
 
 const CGxString& CGrading::GetDocumentText(IGxEmbeddedLUTStore* store) {
-    if (mDocumentText.bServes(store)) return mDocumentText.sText;
-    SyncLUTs();
-    WriteText(mDocumentText, *mAnimation, store);
-    return mDocumentText.sText;
+    if (bServes(mDocumentText, store)) return mDocumentText.sText;
+    ResolveLUTs();
+    return sWriteText(mDocumentText, *this, store);
 }
 
 const CGxString& CGrading::GetSaveText(IGxEmbeddedLUTStore* store) {
-    if (mSaveText.bServes(store)) return mSaveText.sText;
-    SyncLUTs();
+    if (bServes(mSaveText, store)) return mSaveText.sText;
+    ResolveLUTs();
     CGrading saved(mVersion, CGxRef<CGxGradingAnimation>::Adopt(new CGxGradingAnimation(*mAnimation)));
+    saved.CollectLUTs();
     saved.RemoveUnembeddedFiles();
-    WriteText(mSaveText, *saved.mAnimation, store);
-    return mSaveText.sText;
+    return sWriteText(mSaveText, saved, store);
 }
 
 void CGrading::RemoveUnembeddedFiles() {

@@ -8,10 +8,14 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <mutex>
 
 namespace Tinctora {
 
 namespace {
+
+/// Documents share LUTs, and whoever first asks for a digest works it out.
+constinit std::mutex gHashMutex;
 
 constexpr float kNarrowestDomain = 0.0001f;
 constexpr float kScaleOfNarrowestDomain = 10000;
@@ -60,7 +64,7 @@ CGx3DLUT::CGx3DLUT(const CGx3DLUT& source) {
         if (mTable && !pfGetWritableTable()) throw std::bad_alloc();
         if (mShaper) mShaper = std::make_shared<const CGx3DLUT>(*mShaper);
         if (mShaper && mShaper->mSize != source.mShaper->mSize) throw std::bad_alloc();
-        mHash = source.mHash;
+        CopyHash(source);
     } catch (const std::bad_alloc&) {
         Clear();
         mShaper.reset();
@@ -80,7 +84,7 @@ void CGx3DLUT::ShareContents(const CGx3DLUT& source) {
     mSize = source.mSize;
     mTable = source.mTable;
     mDomain = source.mDomain;
-    mHash = source.mHash;
+    CopyHash(source);
     mFilePath = source.mFilePath;
     mShaper = source.mShaper; // last: the source may be our shaper
 }
@@ -164,17 +168,22 @@ void CGx3DLUT::SetDomain(float minimum, float maximum) {
     SetDomain({minimum, minimum, minimum, minimum}, {maximum, maximum, maximum, maximum});
 }
 
+void CGx3DLUT::CopyHash(const CGx3DLUT& source) {
+    const std::scoped_lock lock(gHashMutex);
+    mHash = source.mHash;
+}
+
 const uint8_t* CGx3DLUT::pGetHash() const {
     if (!mTable) return nullptr;
-    if (!mHash) {
-        CGxMD5CheckSum sum;
-        sum.Update(mTable.get(), unsigned(nGetEntryCount() * kEntryBytes));
-        sum.Update(mDomain.minimum.data(), sizeof(Float4));
-        sum.Update(mDomain.maximum.data(), sizeof(Float4));
-        if (mShaper && mShaper->mTable)
-            sum.Update(mShaper->mTable.get(), unsigned(mShaper->nGetEntryCount() * kEntryBytes));
-        std::memcpy(mHash.emplace().data(), sum.pGetData(), kHashSize);
-    }
+    if (const std::scoped_lock lock(gHashMutex); mHash) return mHash->data();
+    CGxMD5CheckSum sum;
+    sum.Update(mTable.get(), unsigned(nGetEntryCount() * kEntryBytes));
+    sum.Update(mDomain.minimum.data(), sizeof(Float4));
+    sum.Update(mDomain.maximum.data(), sizeof(Float4));
+    if (mShaper && mShaper->mTable)
+        sum.Update(mShaper->mTable.get(), unsigned(mShaper->nGetEntryCount() * kEntryBytes));
+    const std::scoped_lock lock(gHashMutex);
+    if (!mHash) std::memcpy(mHash.emplace().data(), sum.pGetData(), kHashSize);
     return mHash->data();
 }
 

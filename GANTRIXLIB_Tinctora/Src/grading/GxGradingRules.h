@@ -11,6 +11,8 @@ namespace Tinctora {
 inline constexpr double kGxGradingTolerance = 1e-9;
 inline bool bGxIsNear(double a, double b) { return std::abs(a - b) <= kGxGradingTolerance; }
 
+/// The shader of a layer that applies a LUT, and its value that names the file.
+inline constexpr char kGxLUT[] = "LUT";
 inline constexpr char kGxGrayOut[] = "GrayOut";
 inline constexpr char kGxColorSpaceShader[] = "GANTRIX.ColorSpace";
 /// The value that makes a group the colour group.

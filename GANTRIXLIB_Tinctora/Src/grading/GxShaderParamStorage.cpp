@@ -1,5 +1,6 @@
 #include "grading/GxShaderParamStorage.h"
 
+#include "grading/Gx3DLUT.h"
 #include "grading/GxGradingParamStorage.h"
 #include "grading/GxGradingRules.h"
 #include "masks/GxShadingMask.h"
@@ -23,7 +24,9 @@ Layer::CShaderData::~CShaderData() = default;
 CGxRef<Layer::CData> Layer::CShaderData::poClone() const { return CGxRef<CData>::Adopt(new CShaderData(*this)); }
 
 uint32_t Layer::CShaderData::nGetUndoSize() const {
-    return CData::nGetUndoSize() + sShaderName.nGetCapacity() + sCustomName.nGetCapacity();
+    const CGx3DLUT* const lut = readFile.poLUT.get();
+    const size_t table = lut ? lut->nGetEntryCount() * lut->kEntryBytes / readFile.poLUT.use_count() : 0;
+    return CData::nGetUndoSize() + sShaderName.nGetCapacity() + sCustomName.nGetCapacity() + uint32_t(table);
 }
 
 Layer::CGxShaderParamStorage() : CGxMetaDataStorage(CGxRef<CData>::Adopt(new CShaderData)) { AddClassId<Layer>(); }
@@ -66,6 +69,7 @@ void Layer::SetDouble(const CGxString& name, double value, const CGxString& defa
 }
 
 void Layer::SetString(const CGxString& name, const CGxString& text, const CGxString& defaultText) {
+    if (bGxEqualNoCase(name, kGxLUT)) SetReadFile({});
     CGxMetaDataStorage::SetString(sMapComponentName(name), text, defaultText);
 }
 

@@ -447,6 +447,106 @@ TEST_F(Rendering, AMissingLUTIsFlaggedUntilItIsMendedAndBakesNothing) {
     EXPECT_FALSE(KeyOf(*document).nBadTexture);
 }
 
+lut_testing::Formula Times(double gain) {
+    return [gain](Color c) { return Color{gain * c[0], gain * c[1], gain * c[2]}; };
+}
+
+/// What becomes of a middle grey.
+double GainOf(Engine& engine, const CGrading& document) {
+    return Render(engine, document, Picture::Of(1, 1, [](int, int) { return Grey(0.5); })).At(0, 0)[1] / 0.5;
+}
+
+TEST_F(Rendering, WhoeverNamesAFileGetsItAsItIsNow) {
+    using Maker = std::string (*)(double);
+    const Maker cube = [](double gain) { return lut_testing::CubeFile(Times(gain), 5); };
+    const Maker decision = [](double gain) {
+        const std::string g = std::to_string(gain);
+        return "<ColorCorrection><SOPNode><Slope>" + g + " " + g + " " + g + "</Slope></SOPNode></ColorCorrection>";
+    };
+    const struct {
+        uint32_t parameter;
+        const char* name;
+        Maker make;
+    } cases[] = {{kLUT, "a.cube", cube},
+                 {kLUT, "a.cdl", decision},
+                 {kPreset, "b.cube", cube},
+                 {kPreset, "b.cc", decision}};
+    for (const auto& [parameter, name, make] : cases) {
+        SCOPED_TRACE(name);
+        Engine engine;
+        const std::string path = File(name, make(0.5)), file = ToSystemPath(path);
+        const auto document = Document({{parameter, path}});
+        EXPECT_NEAR(GainOf(engine, *document), 0.5, 0.002);
+        const auto loaded = Read(document->GetSaveText());
+
+        double gain = 0.5;
+        for (const bool asNewFile : {true, false}) {
+            lut_testing::Replace(file, make(gain += 0.125), asNewFile);
+            const auto other = Document({{parameter, path}});
+            for (CGrading* each : {document.get(), loaded.get(), other.get()}) {
+                Set(*each, {{parameter, path}});
+                EXPECT_NEAR(GainOf(engine, *each), gain, 0.002);
+                EXPECT_NEAR(GainOf(engine, *Read(each->GetSaveText())), gain, 0.002);
+            }
+        }
+        lut_testing::Replace(file, "what is this?");
+        EXPECT_FALSE(loaded->bSetStringParameter(parameter, CGxString(path), true));
+        std::filesystem::remove(file);
+        EXPECT_TRUE(loaded->bSetStringParameter(parameter, CGxString(path), true));
+        EXPECT_NEAR(GainOf(engine, *loaded), gain, 0.002);
+    }
+}
+
+/// Edits, undo and saves in any order, beside what a user would expect of them.
+TEST_F(Rendering, UndoAndSavingLoseNothingInAnyOrder) {
+    struct State {
+        double inputGain = 1, presetGain = 1;
+        bool isHDR = false;
+    };
+    std::minstd_rand random;
+    const auto anyOf = [&](int count) { return int(random() % count); };
+    for (int walk = 0; walk < 8; ++walk) {
+        Engine engine;
+        auto document = Document({{kTint, "0"}});
+        Store stores[2];
+        State now;
+        std::vector<std::pair<State, Snapshot>> undo;
+        std::string steps;
+        for (int step = 0; step < 40; ++step) {
+            const int kind = anyOf(8);
+            steps += std::to_string(kind) + " ";
+            if (kind < 3) {
+                undo.emplace_back(now, SnapshotOf(document->GetAnimation()));
+                const uint32_t parameter = anyOf(2) ? kLUT : kPreset;
+                double& gain = parameter == kLUT ? now.inputGain : now.presetGain;
+                gain = (4 + anyOf(5)) / 8.0;
+                Set(*document, {{parameter, gain == 1 ? "" : Cube("film" + std::to_string(anyOf(2)), Times(gain))}});
+            } else if (kind == 3) {
+                undo.emplace_back(now, SnapshotOf(document->GetAnimation()));
+                document->SetHDR(now.isHDR = !now.isHDR);
+            } else if (kind == 4 && !undo.empty()) {
+                const auto& [state, snapshot] = undo[anyOf(int(undo.size()))];
+                document->GetAnimation().poSetUndoData(snapshot.poGet());
+                document->NotifyChanged();
+                now = state;
+            } else if (kind == 5) {
+                RemoveFiles();
+            } else {
+                Store* const store = kind == 6 ? &stores[anyOf(2)] : nullptr;
+                const CGxString text = anyOf(2) ? document->GetSaveText(store) : document->GetDocumentText(store);
+                auto loaded = Read(text, store);
+                ASSERT_NEAR(GainOf(engine, *loaded), now.inputGain * now.presetGain, 0.004) << steps;
+                if (anyOf(4) == 0) {
+                    document = std::move(loaded);
+                    undo.clear();
+                }
+            }
+            ASSERT_NEAR(GainOf(engine, *document), now.inputGain * now.presetGain, 0.004) << steps;
+            ASSERT_EQ(document->bIsHDR(), now.isHDR) << steps;
+        }
+    }
+}
+
 TEST_F(Rendering, ADocumentThatWasSavedAndLoadedRendersTheSameWithoutItsFiles) {
     const std::string unevenGrid =
         "0 100 1023\n" + lut_testing::Lines(lut_testing::Mixed, 3, lut_testing::Order::BlueFastest, 1023);

@@ -136,8 +136,11 @@ TEST_F(Documents, UndoTakesEveryKindOfEditBack) {
     AddCorrection(*document, 0, 0.5);
     const CGxString before = document->GetDocumentText();
     const Snapshot snapshot = SnapshotOf(document->GetAnimation());
-    Set(*document, {{kExposure, "2"}, {kMidpoint, "10"}, {kCustomOn, "0"}, {kPreset, Cube("a.cube")}});
+    const uint32_t size = document->GetAnimation().nGetUndoSize();
+    Set(*document,
+        {{kExposure, "2"}, {kMidpoint, "10"}, {kCustomOn, "0"}, {kPreset, Cube("a.cube", lut_testing::Bent, 17)}});
     EXPECT_NE(document->GetDocumentText(), before);
+    EXPECT_GT(document->GetAnimation().nGetUndoSize(), size + 17 * 17 * 17) << "a snapshot would keep the table";
 
     document->GetAnimation().poSetUndoData(snapshot.poGet());
     document->NotifyChanged();
@@ -317,6 +320,12 @@ TEST_F(Documents, TheStoreGetsABlockWheneverItsOwnWouldNotDo) {
     EXPECT_EQ(blocksAfter({{kPreset, Cube("the same <table>.cube")}}), 4);
 
     const CGxString referring = document->GetSaveText(&store);
+    Store second;
+    for (int again = 0; again < 2; ++again) {
+        EXPECT_EQ(document->GetSaveText(&second), referring);
+        EXPECT_EQ(document->GetSaveText(&store), referring);
+        EXPECT_TRUE(second.block == store.block && second.handed == 1 && store.handed == 4);
+    }
     EXPECT_TRUE(Holds(document->GetSaveText(), "<lut>"));
     for (const auto& other : {std::make_unique<CGrading>(*document), Read(document->GetSaveText())}) {
         Store empty;

@@ -109,6 +109,7 @@ public:
     uint32_t nGetVersion() const { return mVersion; }
     const CGxGUID& GetGuid() const { return mGuid; }
     bool bIsHDR() const { return mHDR; }
+    /// The tables of the files that its layers name, as far as they have been read. They hold until the next change.
     const CGxList<CGx3DLUT>& GetLUTs() const { return mLUTs; }
     /// Whoever changes keys or properties through these two calls NotifyChanged afterwards.
     CGxGradingAnimation& GetAnimation() const { return *mAnimation; }
@@ -145,10 +146,12 @@ public:
     /// Lets the corrections work above white.
     void SetHDR(bool hdr);
     void SetLookColorSpace(const SGxGUID& colorSpace);
-    /** The input LUT, a LUT or CDL file; or the preset, which may also be a ".look". Empty removes it; "noembed:" in
-     *  front keeps it out of the saved text. Without `exactPaths` a file of the present name changes nothing.
-     *  False, and no change, for a file that does not read. An input LUT is opened only when it is rendered or saved:
-     *  a missing one paints a pattern and sets its key's `nBadTexture`. */
+    /** The input LUT, a LUT or CDL file; or the preset, which may also be a ".look". Empty removes
+     *  it; "noembed:" in front keeps it out of the saved text. Without `exactPaths` a file of the present name in
+     *  another folder changes nothing.
+     *  The file is read as it is now, also when it is the present one; if that is gone, what the document holds of it
+     *  stays. False, and no change, for a file that does not read. Only a new input LUT may be missing: until there is
+     *  one, it paints a pattern and sets its key's `nBadTexture`. */
     bool bSetStringParameter(uint32_t index, const CGxString& path, bool exactPaths);
 
     // The preset
@@ -174,11 +177,11 @@ public:
 
     // Texts. Each holds until the document changes or a text is asked for again.
 
-    /// LUTs go to the store when they have changed since it last got them; without a store they lie in the text.
+    /// LUTs go to the store unless it holds them already; without a store they lie in the text.
     const CGxString& GetDocumentText(IGxEmbeddedLUTStore* store = nullptr);
     /// The same without what was assigned as "noembed:".
     const CGxString& GetSaveText(IGxEmbeddedLUTStore* store = nullptr);
-    /// Loads the LUTs that layers name, drops the others, and brings the store up to date.
+    /// Loads the LUTs that layers name and that have not been read yet, and brings the store up to date.
     void SyncLUTs(IGxEmbeddedLUTStore* store = nullptr);
     /// These two take the left key, without the blend. The look holds a small baked table.
     const CGxString& sGetLookText(double time);
@@ -199,7 +202,7 @@ public:
 private:
     using Key = CGxGradingParamStorage;
     using Layer = CGxShaderParamStorage;
-    using LUTs = std::vector<const CGx3DLUT*>;
+    using LUTs = std::vector<std::shared_ptr<CGx3DLUT>>;
     class CSplitKeys;
 
     static constexpr uint32_t kUnmapped = 0xFFFFFFFF;
@@ -212,8 +215,7 @@ private:
     struct SKeptText {
         CGxString sText;
         bool bRefersToStore = false;
-
-        bool bServes(const IGxEmbeddedLUTStore* store) const { return !sText.bIsEmpty() && bRefersToStore == !!store; }
+        LUTs luts{}; ///< that it names
     };
 
     CGrading(uint32_t version, CGxRef<CGxGradingAnimation> animation);
@@ -238,19 +240,23 @@ private:
     void AnnounceEdit();
 
     void SetPresetStrength(double percent);
-    bool bAssignInputLUT(const CGxString& path);
+    /// Whether assigning that path changes nothing but how it is saved.
+    bool bStays(uint32_t parameter, const CGxString& path, bool exactPaths, const SGxFileStamp& stamp) const;
+    /// An `isPresent` file must read.
+    bool bAssignInputLUT(const CGxString& path, bool isPresent);
     bool bAssignPreset(const CGxString& path);
-    /// The name by which a layer finds it.
-    CGxString sAdoptLUT(std::unique_ptr<CGx3DLUT> lut, const CGxString& name);
 
-    CGx3DLUT* poFindLUT(const CGxString& path) const;
-    LUTs GetUsedLUTs(const CGxGradingAnimation& animation) const;
+    /// Brings `mLUTs` up to what the layers hold. Of two states of one file, the later layer's gets a name of its own.
+    void CollectLUTs();
     /// Loads the layer's LUT, or cuts a built-in one's path to its name. Whether it did either.
     bool bResolveLUT(uint32_t keyIndex, uint32_t layerIndex);
+    void ResolveLUTs();
     /// False, and the store is as it was, when memory runs out.
     bool bUpdateStore(LUTs luts, IGxEmbeddedLUTStore& store);
     void RemoveUnembeddedFiles();
-    void WriteText(SKeptText& kept, const CGxGradingAnimation& animation, IGxEmbeddedLUTStore* store);
+    /// Of what `shown` holds. The text that is kept serves as long as the store can have its LUTs.
+    const CGxString& sWriteText(SKeptText& kept, const CGrading& shown, IGxEmbeddedLUTStore* store);
+    bool bServes(const SKeptText& kept, IGxEmbeddedLUTStore* store);
 
     /// Moves to that time. The caller holds the mutex.
     Key& GetLeftKeyAt(double time) const;
@@ -267,8 +273,9 @@ private:
     CGxGUID mGuid;
     bool mHDR = false;
 
-    CGxDeletingList<CGx3DLUT> mLUTs;
-    std::vector<CGxString> mEmbeddedLUTNames; ///< what the store holds: the hash of each LUT, then its path
+    LUTs mHeldLUTs;                           ///< one for each path
+    CGxList<CGx3DLUT> mLUTs;                  ///< the same
+    std::vector<CGxString> mEmbeddedLUTNames; ///< what a store last got: the hash of each LUT, then its path
     bool mEmbedDirty = false;
 
     SKeptText mDocumentText;

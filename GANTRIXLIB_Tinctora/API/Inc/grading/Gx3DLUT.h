@@ -19,7 +19,7 @@ namespace Tinctora {
  *  second table, the shaper, may come before this one.
  *
  *  Tables and shapers may be shared, and live as long as one LUT needs them; whoever writes gets a table of his own.
- *  One thread changes a LUT at a time, and pGetHash counts as a change. Failures show in the results. */
+ *  One thread changes a LUT at a time. Failures show in the results. */
 class CGx3DLUT {
 public:
     using Float4 = std::array<float, 4>;
@@ -172,6 +172,7 @@ private:
     static std::shared_ptr<float[]> poAllocate(size_t entries);
     static bool bIsAllowedSize(uint32_t size, bool is3D) { return size <= (is3D ? kMax3DSize : kMax1DSize); }
     void ShareContents(const CGx3DLUT& source);
+    void CopyHash(const CGx3DLUT& source);
     void ReplaceTable(std::shared_ptr<float[]> table);
     void LeaveCache();
 

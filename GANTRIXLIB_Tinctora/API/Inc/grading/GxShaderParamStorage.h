@@ -1,6 +1,7 @@
 #pragma once
 
 #include "grading/GxMetaDataStorage.h"
+#include "services/GxFileStamp.h"
 
 #include <memory>
 #include <string_view>
@@ -9,6 +10,7 @@ class CGxXMLFile;
 
 namespace Tinctora {
 
+class CGx3DLUT;
 class CGxGradingParamStorage;
 class CGxShadingMask;
 
@@ -24,6 +26,12 @@ class CGxShaderParamStorage : public CGxMetaDataStorage {
 public:
     static constexpr uint32_t kLastMaskMode = 2;
 
+    /// What a document has read for the layer. Snapshots keep it, whatever becomes of the file.
+    struct SReadFile {
+        SGxFileStamp stamp{};
+        std::shared_ptr<CGx3DLUT> poLUT{}; ///< of a layer that applies one; nobody writes to it any more
+    };
+
     struct SSettings {
         CGxString sShaderName; ///< compared without regard to case; empty makes the layer inert
         CGxString sCustomName; ///< empty shows the shader's name
@@ -36,6 +44,7 @@ public:
         bool bLinked = false;      ///< uses the mask of the layer before it
         uint32_t nMaskMode = 0;
         uint32_t nVectorMaskMode = 0;
+        SReadFile readFile; ///< not stored
     };
 
     class CShaderData : public CData, public SSettings {
@@ -89,9 +98,11 @@ public:
     void SetVectorMaskMode(uint32_t mode);
     /// Linking drops the layer's own mask.
     void SetLinked(bool linked);
-    /// These two are no edits: they write in place, and snapshots see them.
+    void SetReadFile(const SReadFile& file) { GetWritableData().readFile = file; }
+    /// These are no edits: they write in place, and snapshots see them.
     void SetActive(bool active) { GetSharedData().bActive = active; }
     void SetMarked(bool marked) { GetSharedData().bMarked = marked; }
+    void KeepReadFile(const SReadFile& file) { GetSharedData().readFile = file; }
 
     /// The grading that lists this layer. Null for a free one, and for one that only a snapshot still holds.
     CGxGradingParamStorage* poGetOwner() const;
