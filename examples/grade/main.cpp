@@ -98,12 +98,11 @@ void WriteFile(const std::string& path, std::string_view bytes) {
 std::unique_ptr<CGrading> ReadLook(const std::string& path) {
     const std::string bytes = ReadFile(path);
     const auto size = uint32_t(bytes.size());
-    // The engine makes an empty document of a reference that leads nowhere, and an empty look of any other XML.
+    // The engine makes an empty document of a reference that leads nowhere.
     Require(!bIsLookReference(bytes.data(), size) || poLoadLookReferenceLUT(bytes.data()),
             "cannot read the look that " + path + " refers to");
     std::unique_ptr<CGrading> document = CGrading::poReadDocument(bytes.data(), size);
-    if (const CGxString text(bytes); !document && text.nFind("<look>", 0, /*bCaseSensitive=*/false) >= 0)
-        document = CGrading::poCreateFromLookText(text, ToEnginePath(path));
+    if (!document) document = CGrading::poCreateFromLookText(CGxString(bytes), ToEnginePath(path));
     Require(document != nullptr, path + " is no look");
     return document;
 }

@@ -241,14 +241,11 @@ bool CGrading::bAssignPreset(const CGxString& path) {
         SetPreset(nullptr, "");
     } else if (bIsLookPath(path)) {
         CGxString text, name;
-        Key look;
-        uint32_t lutSize = 0;
-        if (!text.bReadFile(path, /*bBinary=*/false) ||
-            !look.bReadLookXML(text, lutSize, /*keepColorSpaceLayers=*/false))
-            return false;
-        look.StripInternalValues();
+        const CGxRef<Key> look = text.bReadFile(path, /*bBinary=*/false) ? poReadLook(text) : nullptr;
+        if (!look) return false;
+        look->StripInternalValues();
         GxSplitPath(path, nullptr, nullptr, &name, nullptr);
-        SetPreset(&look, name);
+        SetPreset(look.poGet(), name);
     } else if (bIsCDLPath(path)) {
         const std::unique_ptr<Layer> correction = Layer::poImportCDL(path);
         if (!correction) return false;
@@ -259,6 +256,15 @@ bool CGrading::bAssignPreset(const CGxString& path) {
         SetPreset(poMakeLUTLayer(lut, lut->sGetFilePath()).get(), "");
     }
     return true;
+}
+
+CGxRef<CGrading::Key> CGrading::poReadLook(const CGxString& text) {
+    auto look = CGxRef<Key>::Adopt(new Key);
+    if (uint32_t lutSize = 0; look->bReadLookXML(text, lutSize, /*keepColorSpaceLayers=*/false)) return look;
+    CGrading saved;
+    return poReadDocument(text.pcGetText(), text.nGetLength(), saved)
+               ? CGxRef<Key>::Share(saved.mAnimation->GetData().poGetKey(0))
+               : nullptr;
 }
 
 bool CGrading::bUpgradeLoadedPreset() {
@@ -290,8 +296,8 @@ std::unique_ptr<CGrading> CGrading::poCreateFromLUTData(const void* data, uint32
 }
 
 std::unique_ptr<CGrading> CGrading::poCreateFromLookText(const CGxString& text, const CGxString& path, bool* isKey) {
-    const auto look = CGxRef<Key>::Adopt(new Key);
-    if (uint32_t lutSize = 0; !look->bReadLookXML(text, lutSize, /*keepColorSpaceLayers=*/false)) return nullptr;
+    const CGxRef<Key> look = poReadLook(text);
+    if (!look) return nullptr;
     const bool hasColorGroup = look->bStartsWithColorGroup();
     if (isKey) *isKey = hasColorGroup;
     auto document = poCreateWithKey(hasColorGroup ? look : Key::poCreateDefaultGrading(kCurrentVersion));

@@ -102,10 +102,11 @@ bool bReadLook(SLook& look, const CGxString& text, bool keepColorSpace) try {
     CGxXMLFile reader;
     if (!reader.bOpen(CGxString(GxWithoutByteOrderMark(text)), /*isFile=*/false)) return false;
     if (!reader.bReadChild() || !reader.bReadChild()) return false;
-    bool hadMask = false;
+    bool hadMask = false, hadLayers = false;
     do {
         if (reader.bIsTag("shaders")) {
             if (!bReadLookLayers(look, reader, keepColorSpace)) return false;
+            hadLayers = true;
         } else if (reader.bIsTag("mask") && !std::exchange(hadMask, true)) {
             look.mask = poGxReadUsableMask(reader);
         } else if (reader.bIsTag("LUT")) {
@@ -115,7 +116,7 @@ bool bReadLook(SLook& look, const CGxString& text, bool keepColorSpace) try {
             reader.bSkipElement();
         }
     } while (reader.bReadChild());
-    return true;
+    return hadLayers;
 } catch (const CGxXMLParseError&) {
     return false;
 }

@@ -463,6 +463,11 @@ TEST_F(Rendering, WhoeverNamesAFileGetsItAsItIsNow) {
         const std::string g = std::to_string(gain);
         return "<ColorCorrection><SOPNode><Slope>" + g + " " + g + " " + g + "</Slope></SOPNode></ColorCorrection>";
     };
+    const Maker saved = [](double gain) {
+        const auto document = Document({{kLUT, "noembed:none"}});
+        AddCorrection(*document, 0, gain);
+        return std::string(document->GetSaveText().pcGetText());
+    };
     const struct {
         uint32_t parameter;
         const char* name;
@@ -470,7 +475,8 @@ TEST_F(Rendering, WhoeverNamesAFileGetsItAsItIsNow) {
     } cases[] = {{kLUT, "a.cube", cube},
                  {kLUT, "a.cdl", decision},
                  {kPreset, "b.cube", cube},
-                 {kPreset, "b.cc", decision}};
+                 {kPreset, "b.cc", decision},
+                 {kPreset, "b.look", saved}};
     for (const auto& [parameter, name, make] : cases) {
         SCOPED_TRACE(name);
         Engine engine;
@@ -495,6 +501,21 @@ TEST_F(Rendering, WhoeverNamesAFileGetsItAsItIsNow) {
         EXPECT_TRUE(loaded->bSetStringParameter(parameter, CGxString(path), true));
         EXPECT_NEAR(GainOf(engine, *loaded), gain, 0.002);
     }
+}
+
+TEST_F(Rendering, ASavedGradingIsALookWithItsOwnTables) {
+    const std::string path = Cube("film.cube", Times(0.5));
+    const auto warm = Document({{kLUT, path}, {kTemp, "40"}, {kExposure, "-1"}, {kVignette, "-1"}});
+    const std::string look = File("warm.look", warm->GetSaveText().pcGetText());
+    lut_testing::Replace(ToSystemPath(path), lut_testing::CubeFile(Times(0.75), 5));
+
+    const auto document = Document({{kLUT, path}, {kPreset, look}});
+    const Picture expected = Render(*warm, AnyColors().Mapped(Times(0.75)));
+    EXPECT_LE(Distance(Render(*document, AnyColors()), expected), 0.002);
+    RemoveFiles();
+    EXPECT_LE(Distance(Render(*Read(document->GetSaveText()), AnyColors()), expected), 0.002);
+    for (const char* other : {"<a><b>1</b></a>", "<look><b>1</b></look>", "<Tinctora><version>3</version></Tinctora>"})
+        EXPECT_FALSE(document->bSetStringParameter(kPreset, CGxString(File("other.look", other)), true)) << other;
 }
 
 /// Edits, undo and saves in any order, beside what a user would expect of them.

@@ -65,6 +65,7 @@ TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
     MakePng("rgb24", "abc", 1);
     File("cut.png", Contents("in.png").substr(0, 60));
     File("cut.xml", "<Tinctora><version>3</version></Tinctora>");
+    File("any.look", "<a><b>1</b></a>");
     File("note.txt", "foo > bar;\n");
     Shell("ln -s out.png link");
     const std::pair<const char*, const char*> cases[] = {
@@ -82,6 +83,8 @@ TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
         {"in.png --set 'tone.ToneCurvesRed=0@0;x@0.5;1@1'", "a curve"},
         {"in.png --set tone.ToneCurvesRed=0.5@0.5", "two points or more"},
         {"in.png --set 'hsl.HueLumCurve=-1@0;0@0.5'", "three points or more"},
+        {"in.png --set look.Preset=any.look", "any.look"},
+        {"in.png --look any.look", "any.look is no look"},
         {"in.png --lut note.txt", "note.txt"},
         {"in.png --export-cube ./out.png", "--export-cube would replace out.png"},
         {"in.png --export-cube in.png", "--export-cube would replace in.png"},

@@ -146,7 +146,7 @@ public:
     /// Lets the corrections work above white.
     void SetHDR(bool hdr);
     void SetLookColorSpace(const SGxGUID& colorSpace);
-    /** The input LUT, a LUT or CDL file; or the preset, which may also be a ".look". Empty removes
+    /** The input LUT, a LUT or CDL file; or the preset, which may also be a ".look" or a saved grading. Empty removes
      *  it; "noembed:" in front keeps it out of the saved text. Without `exactPaths` a file of the present name in
      *  another folder changes nothing.
      *  The file is read as it is now, also when it is the present one; if that is gone, what the document holds of it
@@ -245,6 +245,8 @@ private:
     /// An `isPresent` file must read.
     bool bAssignInputLUT(const CGxString& path, bool isPresent);
     bool bAssignPreset(const CGxString& path);
+    /// Of a look, or the first key of a saved grading, whose LUTs its layers hold. Null for any other text.
+    static CGxRef<Key> poReadLook(const CGxString& text);
 
     /// Brings `mLUTs` up to what the layers hold. Of two states of one file, the later layer's gets a name of its own.
     void CollectLUTs();

@@ -161,7 +161,8 @@ public:
     void WriteLookText(CGxString& out, CGxShadingMask* mask, uint32_t lutSize, const float* baked);
     /// The same, and bakes the table itself unless `lutSize` is 0. Layers find `luts` before any file.
     bool WriteLookXML(CGxString& out, CGxShadingMask* mask, uint32_t lutSize, const CGxList<CGx3DLUT>* luts = nullptr);
-    /// Appends the look's layers, and sets `lutSize` if it has a table. False changes nothing.
+    /// Appends the look's layers, and sets `lutSize` if it has a table. False, and no change, for a text without
+    /// layers.
     bool bReadLookXML(const CGxString& text, uint32_t& lutSize, bool keepColorSpaceLayers);
 
     uint32_t nAlgorithmVersion = 3; ///< not stored; every copy takes it
