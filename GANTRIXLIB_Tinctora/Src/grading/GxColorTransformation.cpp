@@ -2,6 +2,7 @@
 
 #include "foundation/GxSaturate.h"
 #include "grading/Gx3DLUT.h"
+#include "grading/GxLUTForms.h"
 #include "grading/GxTextScanner.h"
 #include "services/GxError.h"
 #include "services/GxFileOperations.h"
@@ -174,10 +175,7 @@ void CGxColorTransformation::NormaliseCurves(bool scaleTimes) {
             largestTime = std::max(largestTime, key.fTime);
         }
     }
-    double white = 65535;
-    for (const double smaller : {1023.0, 255.0})
-        if (largestValue <= smaller + kGxKeyTolerance) white = smaller;
-
+    const auto white = double(GxLUTForms::nWhiteThatHolds(uint64_t(std::ceil(largestValue - kGxKeyTolerance))));
     for (CGxAnimation& curve : mCurves) {
         if (scaleTimes && largestTime > 0) curve.ScaleTimes(0, 1 / largestTime);
         for (uint32_t i = 0; i < curve.nGetKeyCount(); ++i) curve.SetKeyValue(i, curve.GetKeys()[i].fValue / white);

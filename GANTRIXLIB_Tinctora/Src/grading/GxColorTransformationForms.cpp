@@ -143,11 +143,11 @@ bool CGxColorTransformation::bParseCineon(std::string_view text) {
     return true;
 }
 
-// "LUT: 3 256", then one value a line, channel after channel.
+// "LUT: 3 256", then one value a line, channel after channel, for inputs from 0 to 1.
 bool CGxColorTransformation::bParseLUTText(std::string_view text) {
     constexpr std::string_view kSeparators = " \t:";
     CGxString line, word;
-    uint32_t channels, entries, value = 0;
+    uint32_t channels, entries, value;
     if (!bTakeLineOfData(text, line) || !line.bExtractToken(kSeparators, word) || !bGxEqualNoCase(word, "LUT") ||
         !bTakeValue(line, kSeparators, channels, 1, kColors) ||
         !bTakeValue(line, kSeparators, entries, 1, kLastLogCode + 1))
@@ -156,9 +156,8 @@ bool CGxColorTransformation::bParseLUTText(std::string_view text) {
     for (size_t c = 0; c < channels; ++c) {
         for (uint32_t i = 0; i < entries; ++i) {
             if (!bTakeLineOfData(text, line) || !bTakeValue(line, "# \t", value, 0, kLargestValue)) return false;
-            mCurves[c].nSetKey(value, i / double(kLastLogCode));
+            mCurves[c].nSetKey(value, i / std::max(entries - 1.0, 1.0));
         }
-        if (entries <= kLastLogCode) mCurves[c].nSetKey(value, entries / double(kLastLogCode));
     }
     for (size_t c = channels; c < kColors; ++c) mCurves[c] = mCurves[channels - 1];
     NormaliseCurves(/*scaleTimes=*/false);

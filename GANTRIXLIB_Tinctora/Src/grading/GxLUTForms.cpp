@@ -19,6 +19,12 @@ bool bReadEntry(std::string_view line, float* entry) {
     return CGxTextScanner(line).bTakeNumbers(entry[0], entry[1], entry[2]);
 }
 
+uint64_t nWhiteThatHolds(uint64_t code) {
+    for (const uint64_t white : {255, 1023, 4095, 16383, 65535})
+        if (code <= white) return white;
+    return std::bit_ceil(code + 1) - 1;
+}
+
 float* pfEntryWithBlueFastest(float* table, size_t size, size_t index) {
     const size_t blue = index % size, green = index / size % size, red = index / size / size;
     return table + 4 * ((blue * size + green) * size + red);

@@ -39,6 +39,8 @@ bool bMakeTable(CGx3DLUT& lut, uint32_t size, bool is3D, size_t mostEntries);
 size_t nMostTriples(std::string_view text);
 /// A line that begins with R, G and B.
 bool bReadEntry(std::string_view line, float* entry);
+/// White in the least of the usual bit depths (8, 10, 12, 14, 16) that hold `code`. Beyond them any depth will do.
+uint64_t nWhiteThatHolds(uint64_t code);
 /// The entry of a cube's point number `index`, in a file in which blue runs fastest.
 float* pfEntryWithBlueFastest(float* table, size_t size, size_t index);
 /// Brings a size that is no power of two to the next one, or to `cap` when that is less.

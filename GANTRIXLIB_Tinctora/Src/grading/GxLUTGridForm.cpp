@@ -156,7 +156,7 @@ private:
             largest = std::max({largest, values[0], values[1], values[2]});
         }
         // Without a header, only the largest number tells the bit depth.
-        const uint64_t white = mWhite.value_or(std::bit_ceil(uint64_t{std::max(largest, kTenBitWhite)} + 1) - 1);
+        const uint64_t white = mWhite.value_or(nWhiteThatHolds(std::max(largest, kTenBitWhite)));
         const float scale = 1 / float(white);
         for (float* entry = table; entry < table + 4 * mLUT.nGetEntryCount(); entry += 4) {
             for (size_t c = 0; c < 3; ++c) entry[c] *= scale;

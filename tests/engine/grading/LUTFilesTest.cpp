@@ -93,6 +93,8 @@ Formula EachChannel(std::function<double(double)> curve) {
 
 Color Squared(Color in) { return {in[0] * in[0], in[1] * in[1], in[2] * in[2]}; }
 
+Color Dark(Color in) { return {0.4 * in[0], 0.4 * in[1], 0.4 * in[2]}; }
+
 Color InStepsOf5(Color in) { return {4 * in[0] * in[0], 4 * in[1] * in[1], 4 * in[2] * in[2]}; }
 
 /// `Mixed` on a grid whose points lie at these ten-bit codes.
@@ -191,6 +193,7 @@ TEST(LUTFiles, GiveTheFormulaThatMadeThem) {
         {"mesh of three, uneven", "Mesh 1 12\r\n# codes\r\n0\t100\t1023\r\n" + grid3, OnGrid({0, 100, 1023}), 3, 4,
          2e-4},
         {"mesh of two", "3DMESH\nMesh 0 12\n0 1023\n" + Lines(Mixed, 2, Order::BlueFastest, 4095), Mixed, 2, 2, 2e-4},
+        {"dark grid of 12 bits", kEvenGrid + Lines(Dark, 17, Order::BlueFastest, 4095), Dark, 17, 32, 2e-4},
         {"size in a comment", "# LUT_SIZE : 5 5 5\n" + grid10, Mixed, 5, 8, 5e-4},
         {"entries in a comment", "# 4 you\n#entries=4\n" + grid10, Mixed, 5, 8, 5e-4},
         {"grid in a comment", "# 0 256 512 768 1024\n" + grid16, Mixed, 5, 8, 2e-5},
@@ -228,12 +231,21 @@ TEST(LUTFiles, GiveTheFormulaThatMadeThem) {
          "# a\nLUT: 3 1024\n" + Column(0, 1024, 65535) + "# green\n" + Column(1, 1024, 65535) + Column(2, 1024, 65535),
          Scaled, 1024, 1024, 2e-5},
         {"one short channel", "LUT 1 256\n" + Column(1, 256, 1023),
-         EachChannel([](double x) { return 0.25 + 0.75 * std::min(x * 1023 / 255, 1.0); }), 1024, 1024, 6e-4},
+         EachChannel([](double x) { return 0.25 + 0.75 * x; }), 1024, 1024, 6e-4},
+        {"one entry", "LUT 1 1\n51",
+         [](Color) {
+             return Color{0.2, 0.2, 0.2};
+         },
+         1024, 1024},
+        {"short channels of 12 bits",
+         "LUT: 3 256\n" + Column(0, 256, 4095) + Column(1, 256, 4095) + Column(2, 256, 4095), Scaled, 1024, 1024, 2e-4},
         {"curves",
          "x = Lookup (in, Linear(4, 0@0, .25@.5), CSplineV(x, 1, .25@0, .625@.5),\n Hermite(0, (1,0,-50)@0, ( 0, -50, "
          "0 )@1), Step(0, 1@0));",
          Scaled, 1024, 1024},
         {"columns of 8 bits", Lines(Scaled, 18, Order::Row, 255), Scaled, 1024, 1024, 0.7 / 255},
+        {"columns of 12 bits", Lines(Scaled, 4096, Order::Row, 4095), Scaled, 1024, 1024, 2e-4},
+        {"columns of 14 bits", Lines(Scaled, 50, Order::Row, 16383), Scaled, 1024, 1024, 1e-4},
         {"columns of 10 bits", "0 0 0\n256 256 256", EachChannel([](double x) { return x * 256 / 1023; }), 1024, 1024},
     };
     // One LUT for all: nothing of a file may stay for the next.

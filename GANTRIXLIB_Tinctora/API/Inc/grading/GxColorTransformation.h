@@ -50,7 +50,8 @@ public:
     void SetCineonCurves(const SCineon& cineon);
     /// For red, green and blue. No gamma may be 0, and black must differ from white.
     void BuildCineonCurves(const std::array<SCineon, 3>& channels);
-    /// Divides the values by 255, 1023 or 65535, whichever holds them, and with `scaleTimes` the times by the largest.
+    /// Divides the values by the white of the least usual bit depth that holds them, and with `scaleTimes` the times by
+    /// the largest.
     void NormaliseCurves(bool scaleTimes);
 
 private:
