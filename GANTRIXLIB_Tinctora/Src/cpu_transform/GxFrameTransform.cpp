@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 using namespace GxFormat;
 
@@ -62,14 +63,30 @@ bool DoesNothing(const CGx2DTransformation& transformation) {
     return isOne(transformation.scale[0]) || isOne(transformation.scale[1]);
 }
 
-/// From a destination pixel to its place in the source.
-CGx3x3Matrix MakeMapping(const CGx2DTransformation& transformation, const CGxComplexFrameBuffer& source,
-                         const GxPoint& offset, const CGxComplexFrameBuffer& destination) {
-    const double width = destination.nGetWidth(), height = destination.nGetHeight();
+/// The place in the source, from its top left corner, that comes to the destination's centre.
+GxVector2 GetCentre(const CGx2DTransformation& transformation, const CGxComplexFrameBuffer& source,
+                    const CGxComplexFrameBuffer& destination) {
+    constexpr double kTolerance = 1e-9;
+    const int32_t from[] = {int32_t(source.nGetWidth()), int32_t(source.nGetHeight())};
+    const int32_t to[] = {int32_t(destination.nGetWidth()), int32_t(destination.nGetHeight())};
+    GxVector2 centre;
+    for (int axis = 0; axis < 2; ++axis) {
+        // The steps along this axis of the source for one along each of the destination's.
+        const double steps[] = {std::abs(transformation.inverse.m[0][axis]),
+                                std::abs(transformation.inverse.m[1][axis])};
+        const int along = steps[1] > steps[0];
+        const bool keepsPixels = std::abs(steps[along] - 1) <= kTolerance && steps[1 - along] <= kTolerance;
+        centre[axis] = keepsPixels ? (from[axis] - to[along]) / 2 + to[along] * 0.5 : from[axis] * 0.5;
+    }
+    return centre;
+}
+
+/// From a destination pixel to its place in the source. Both count pixels, whose centres lie at whole numbers.
+CGx3x3Matrix MakeMapping(const CGx2DTransformation& transformation, const GxVector2& centre,
+                         const CGxComplexFrameBuffer& destination) {
     CGx3x3Matrix toCentre, toSource;
-    toCentre.SetTranslation({-width * 0.5, -height * 0.5});
-    toSource.SetTranslation(
-        {offset[0] + width * 0.5, (double(source.nGetHeight()) - offset[1] - height) + height * 0.5});
+    toCentre.SetTranslation({0.5 - destination.nGetWidth() * 0.5, 0.5 - destination.nGetHeight() * 0.5});
+    toSource.SetTranslation({centre[0] - 0.5, centre[1] - 0.5});
     return toCentre.Multiply(transformation.inverse).Multiply(toSource);
 }
 
@@ -84,6 +101,56 @@ bool StaysVisible(double scale, uint32_t size) {
     return size > 0 && (std::abs(scale) >= kSmallScale || std::abs(scale) * size >= 1);
 }
 
+/** Cuts off what the resampler shows behind the edges of the source. */
+class EdgeCutter {
+public:
+    EdgeCutter(const CGx3x3Matrix& mapping, const CGxComplexFrameBuffer& source)
+        : mMapping(mapping), mSize{double(source.nGetWidth()), double(source.nGetHeight())} {
+        for (int axis = 0; axis < 2; ++axis) mPixel[axis] = std::hypot(mapping.m[0][axis], mapping.m[1][axis]);
+    }
+
+    void CutRow(uint32_t row, float* pixels, uint32_t width) const {
+        // What is covered lies in one piece.
+        constexpr uint32_t kStep = 8;
+        uint32_t first = 0, end = width;
+        while (first + kStep <= end && bIsBlank<kStep>(pixels + first * kChannels)) first += kStep;
+        while (first + kStep <= end && bIsBlank<kStep>(pixels + (end - kStep) * kChannels)) end -= kStep;
+        while (first < end && bCut(row, first, pixels)) ++first;
+        while (first < end && bCut(row, end - 1, pixels)) --end;
+    }
+
+private:
+    template <size_t kPixels>
+    static bool bIsBlank(const float* pixels) {
+        uint32_t words[kPixels * kChannels], bits = 0;
+        std::memcpy(words, pixels, sizeof(words));
+        for (const uint32_t word : words) bits |= word;
+        return bits == 0;
+    }
+
+    /// False for a pixel that the source covers.
+    bool bCut(uint32_t row, uint32_t column, float* pixels) const {
+        float* const pixel = pixels + column * kChannels;
+        if (bIsBlank<1>(pixel)) return true;
+        const double share = fGetShare(0, row, column) * fGetShare(1, row, column);
+        if (share >= 1) return false;
+        std::transform(pixel, pixel + kChannels, pixel, [&](float channel) { return float(channel * share); });
+        return true;
+    }
+
+    double fGetShare(int axis, uint32_t row, uint32_t column) const {
+        constexpr double kTolerance = 1e-6; // for edges that lie between two pixels
+        const double place = mMapping.m[2][axis] + row * mMapping.m[1][axis] + column * mMapping.m[0][axis];
+        const double half = mPixel[axis] / 2;
+        const double covered = std::min(place + 0.5, half) + std::min(mSize[axis] - 0.5 - place, half);
+        return std::clamp(covered / mPixel[axis] * (1 + 2 * kTolerance) - kTolerance, 0.0, 1.0);
+    }
+
+    const CGx3x3Matrix& mMapping;
+    double mSize[2];
+    double mPixel[2]; ///< of the destination, in pixels of the source
+};
+
 /// The source is another buffer, of float RGBA.
 bool Resample(const CGxComplexFrameBuffer& source, const CGx3x3Matrix& mapping, const GxVector2& scale,
               CGxComplexFrameBuffer& destination) {
@@ -97,16 +164,32 @@ bool Resample(const CGxComplexFrameBuffer& source, const CGx3x3Matrix& mapping, 
     const double radius = GxFillResampleTable(kSharpCubic, table);
     SGxResampleRowParams params({source.nGetWidth(), radius, scale[0]}, {source.nGetHeight(), radius, scale[1]},
                                 source.nGetLineStride(), source.GetFormat().bTopToBottom);
+    const EdgeCutter edges(mapping, source);
     const auto& [alongRow, toNextRow, origin] = mapping.m;
-    float x = float(origin[0]), y = float(origin[1]);
-    for (uint32_t row = 0; row < destination.nGetHeight(); ++row, x += float(toNextRow[0]), y += float(toNextRow[1])) {
-        params.x.StartRow(x, float(alongRow[0]));
-        params.y.StartRow(y, float(alongRow[1]));
+    for (uint32_t row = 0; row < destination.nGetHeight(); ++row) {
+        params.x.StartRow(float(origin[0] + row * toNextRow[0]), float(alongRow[0]));
+        params.y.StartRow(float(origin[1] + row * toNextRow[1]), float(alongRow[1]));
         float* const pixels = isDirect ? reinterpret_cast<float*>(destination.ppGetSharedRows()[row]) : spare.get();
         resample_row_filtered(table, pixels, pixels + width * kChannels, &params, source.pvGetData());
+        edges.CutRow(row, pixels, width);
         if (!isDirect) destination.WritePixelsFloat(row, 0, width, pixels, true);
     }
     return true;
+}
+
+bool TransformAbout(const GxVector2& centre, const CGx2DTransformation& transformation,
+                    const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& destination) {
+    const CGx3x3Matrix mapping = MakeMapping(transformation, centre, destination);
+    const GxVector2& scale = transformation.scale;
+    if (!IsFinite(mapping) || !StaysVisible(scale[0], source.nGetWidth()) ||
+        !StaysVisible(scale[1], source.nGetHeight()))
+        return CopyAtOffset(CGxComplexFrameBuffer(), {}, destination);
+
+    const bool isReady = IsFloatRGBA(source.GetFormat());
+    if (isReady && &source != &destination) return Resample(source, mapping, scale, destination);
+    const auto floats =
+        source.poCreateConvertedCopy(isReady ? source.GetFormat() : SGxFrameBufferFormat(kRGBA, kFloat, kOrderRGB));
+    return floats && Resample(*floats, mapping, scale, destination);
 }
 
 } // namespace
@@ -128,23 +211,15 @@ bool GxBlitCentered(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& 
 bool GxTransformBlit(const CGx2DTransformation& transformation, const CGxComplexFrameBuffer& source,
                      const GxPoint& offset, CGxComplexFrameBuffer& destination) {
     if (DoesNothing(transformation)) return GxBlitOffset(source, offset, destination);
-
-    const CGx3x3Matrix mapping = MakeMapping(transformation, source, offset, destination);
-    const GxVector2& scale = transformation.scale;
-    if (!IsFinite(mapping) || !StaysVisible(scale[0], source.nGetWidth()) ||
-        !StaysVisible(scale[1], source.nGetHeight()))
-        return CopyAtOffset(CGxComplexFrameBuffer(), {}, destination);
-
-    const bool isReady = IsFloatRGBA(source.GetFormat());
-    if (isReady && &source != &destination) return Resample(source, mapping, scale, destination);
-    const auto floats =
-        source.poCreateConvertedCopy(isReady ? source.GetFormat() : SGxFrameBufferFormat(kRGBA, kFloat, kOrderRGB));
-    return floats && Resample(*floats, mapping, scale, destination);
+    const double fromBottom = double(source.nGetHeight()) - offset[1] - destination.nGetHeight();
+    return TransformAbout({offset[0] + destination.nGetWidth() * 0.5, fromBottom + destination.nGetHeight() * 0.5},
+                          transformation, source, destination);
 }
 
 bool GxTransformCentered(const CGx2DTransformation& transformation, const CGxComplexFrameBuffer& source,
                          CGxComplexFrameBuffer& destination) {
-    return GxTransformBlit(transformation, source, CenteringOffset(source, destination), destination);
+    if (DoesNothing(transformation)) return GxBlitCentered(source, destination);
+    return TransformAbout(GetCentre(transformation, source, destination), transformation, source, destination);
 }
 
 } // namespace Tinctora

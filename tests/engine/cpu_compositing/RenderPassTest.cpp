@@ -183,7 +183,11 @@ TEST(RenderPass, TheOutputKeepsItsFormatAndTheCallersMemory) {
 
 TEST(RenderPass, ProxiesAndNarrowPixelsAreFittedToTheRenderSize) {
     Scene scene;
-    const auto half = [](int x, int y) { return Ramp(2 * x, 2 * y); };
+    const auto half = [](int x, int y) { // whose pixels lie amid four of the ramp's
+        Color color = Ramp(2 * x, 2 * y);
+        for (int c = 0; c < 3; ++c) color[c] = (color[c] + Ramp(2 * x + 1, 2 * y + 1)[c]) / 2;
+        return color;
+    };
     scene.SetFrame(Paint(half, kWidth / 2, kHeight / 2));
     scene.frame->oRenderSize = {{}, kWidth, kHeight};
     ASSERT_TRUE(scene.Render("frame"));
@@ -238,8 +242,8 @@ TEST(RenderPass, AStretchPutsOneSideOfACutIntoAHalfOfThePicture) {
         GxPoint at;
         GxVector2 from;
     } kCases[] = {
-        {"*stretchleft 0.25", {30, 20}, {5, 20}},   {"*stretchLeftH 0.25", {30, 20}, {7.5, 20}},
-        {"*stretchright 0.25", {30, 20}, {35, 20}}, {"*stretchtop 0.5", {20, 70}, {20, 50}},
+        {"*stretchleft 0.25", {30, 20}, {4.75, 20}},   {"*stretchLeftH 0.25", {30, 20}, {7.125, 20}},
+        {"*stretchright 0.25", {30, 20}, {35.25, 20}}, {"*stretchtop 0.5", {20, 70}, {20, 50}},
         {"*stretchbottom 0.5", {20, 10}, {20, 30}},
     };
     for (const auto& row : kCases) {

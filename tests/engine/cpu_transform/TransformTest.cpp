@@ -112,13 +112,72 @@ TEST(Transform, EqualsASlowResampler) {
                                     6,
                                     c.scale[0],
                                     c.scale[1]};
-        ExpectPicture(destination, 5e-3, [&](int64_t i, int64_t j) {
-            const double x = i - kWidth / 2.0 - c.move[0], y = j - kHeight / 2.0 - c.move[1];
-            const double u = (x * std::cos(c.angle) + y * std::sin(c.angle)) / c.scale[0];
-            const double v = (y * std::cos(c.angle) - x * std::sin(c.angle)) / c.scale[1];
-            return slow.At(u + c.offset[0] + kWidth / 2.0, v + kSourceHeight - c.offset[1] - kHeight / 2.0);
+        /// How much of a pixel that is `length` long lies between 0 and `size`.
+        const auto covered = [](double centre, double length, double size) {
+            return std::max(std::min(centre + length / 2, size) - std::max(centre - length / 2, 0.0), 0.0) / length;
+        };
+        ExpectPicture(destination, 6e-3, [&](int64_t i, int64_t j) {
+            const double x = i + 0.5 - kWidth / 2.0 - c.move[0], y = j + 0.5 - kHeight / 2.0 - c.move[1];
+            double u = (x * std::cos(c.angle) + y * std::sin(c.angle)) / c.scale[0];
+            double v = (y * std::cos(c.angle) - x * std::sin(c.angle)) / c.scale[1];
+            u += c.offset[0] + kWidth / 2.0, v += kSourceHeight - c.offset[1] - kHeight / 2.0;
+            ExactPixel pixel = slow.At(u - 0.5, v - 0.5);
+            for (double& channel : pixel)
+                channel *= covered(u, 1 / std::abs(c.scale[0]), kSourceWidth) *
+                           covered(v, 1 / std::abs(c.scale[1]), kSourceHeight);
+            return pixel;
         });
         ExpectShifted(*whole, *Noise(kWidth + 2, kHeight, c.to), {0, 0});
+    }
+}
+
+TEST(Transform, KeepsTheEdgesOpaqueAndThePixelCentresInPlace) {
+    const struct {
+        GxPoint from, to;
+        int quarterTurns;
+        double share = 1; ///< of the destination that is filled, in its middle
+    } cases[] = {{{64, 40}, {32, 20}, 0},      {{33, 21}, {100, 64}, 0},      {{101, 57}, {50, 29}, 0},
+                 {{640, 3}, {41, 9}, 0},       {{9, 9}, {400, 2}, 0},         {{30, 17}, {51, 90}, 1},
+                 {{45, 20}, {45, 20}, 2},      {{31, 16}, {16, 31}, 3},       {{29, 14}, {21, 14}, 2},
+                 {{64, 40}, {64, 40}, 0, 0.5}, {{21, 35}, {84, 140}, 0, 0.5}, {{1, 1}, {7, 5}, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << &c - cases);
+        const bool isTurned = c.quarterTurns % 2;
+        const double filled[] = {c.to[isTurned] * c.share, c.to[!isTurned] * c.share};
+        const bool keepsSize = c.quarterTurns == 2;
+        CGx2DTransformation transformation;
+        if (!keepsSize) transformation.Scale({filled[0] / c.from[0], filled[1] / c.from[1]});
+        transformation.Rotate(c.quarterTurns * std::numbers::pi / 2);
+
+        // Red and green grow from 0 at one edge to 1 at the other, blue is flat.
+        const auto source = Buffer::poCreate(c.from[0], c.from[1], kFloats);
+        for (int y = 0; y < c.from[1]; ++y)
+            for (int x = 0; x < c.from[0]; ++x) {
+                const float pixel[] = {(x + 0.5f) / c.from[0], (y + 0.5f) / c.from[1], 0.75f, 1};
+                source->WritePixelsFloat(y, x, 1, pixel);
+            }
+        const auto destination = Noise(c.to[0], c.to[1], kFloats);
+        ASSERT_TRUE(GxTransformCentered(transformation, *source, *destination));
+
+        for (int j = 0; j < c.to[1]; ++j) {
+            for (int i = 0; i < c.to[0]; ++i) {
+                double u = (i + 0.5) / c.to[0] - 0.5, v = (j + 0.5) / c.to[1] - 0.5;
+                for (int turn = 0; turn < c.quarterTurns; ++turn) std::swap(u, v), v = -v;
+                u = u / c.share + 0.5, v = v / c.share + 0.5;
+                const bool isInside = u > 0 && u < 1 && v > 0 && v < 1;
+                const ExactPixel actual = PixelAt(*destination, i, j);
+                ASSERT_NEAR(actual[2], isInside * 0.75, 1e-6) << i << ", " << j;
+                ASSERT_NEAR(actual[3], isInside, 1e-6) << i << ", " << j;
+                if (!isInside || keepsSize) continue;
+                // The sharp filter bends a slope a little, and more where it ends.
+                const auto expectPlace = [&](double place, double expected, double pixels) {
+                    const bool isAtEdge = std::min(expected, 1 - expected) * pixels < 2;
+                    ASSERT_NEAR(place, expected, (isAtEdge ? 0.6 : 0.1) / pixels) << i << ", " << j;
+                };
+                expectPlace(actual[0], u, std::min<double>(c.from[0], filled[0]));
+                expectPlace(actual[1], v, std::min<double>(c.from[1], filled[1]));
+            }
+        }
     }
 }
 

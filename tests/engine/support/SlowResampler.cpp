@@ -51,6 +51,12 @@ double ExactFilter(uint32_t id, double x) {
 ExactPixel SlowResampler::At(double x, double y) const {
     const double narrowX = std::min(std::abs(scaleX), 1.0), narrowY = std::min(std::abs(scaleY), 1.0);
     const double reachX = ExactRadius(filter) / narrowX, reachY = ExactRadius(filter) / narrowY;
+    const auto meets = [](double position, double reach, int size) {
+        const double first = std::floor(position - reach) + 1;
+        return first + std::ceil(2 * reach) > 0 && first < size;
+    };
+    if (!meets(x, reachX, width) || !meets(y, reachY, height)) return {};
+
     ExactPixel sum = {};
     double weights = 0;
     for (int row = int(std::floor(y - reachY)); row <= y + reachY; ++row) {
@@ -58,8 +64,7 @@ ExactPixel SlowResampler::At(double x, double y) const {
         for (int column = int(std::floor(x - reachX)); column <= x + reachX; ++column) {
             const double weight = rowWeight * ExactFilter(filter, (column - x) * narrowX);
             weights += weight;
-            if (column < 0 || column >= width || row < 0 || row >= height) continue;
-            const ExactPixel pixel = source(column, row);
+            const ExactPixel pixel = source(std::clamp(column, 0, width - 1), std::clamp(row, 0, height - 1));
             for (int c = 0; c < 4; ++c) sum[c] += weight * pixel[c];
         }
     }

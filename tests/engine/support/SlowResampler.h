@@ -13,7 +13,7 @@ using ExactPixel = std::array<double, 4>;
 double ExactFilter(uint32_t id, double x);
 double ExactRadius(uint32_t id);
 
-/** Resamples in doubles, without a table of weights. */
+/** Resamples in doubles, without a table of weights. The picture's edges are repeated within the filter's window. */
 struct SlowResampler {
     std::function<ExactPixel(int x, int y)> source;
     int width, height;

@@ -17,9 +17,10 @@ bool GxBlitOffset(const CGxComplexFrameBuffer& source, const GxPoint& offset, CG
 /// The offset is half the difference of the sizes, truncated toward zero.
 bool GxBlitCentered(const CGxComplexFrameBuffer& source, CGxComplexFrameBuffer& destination);
 
-/** Resamples through a sharp cubic filter, which fades the source's edges. The transformation works about the
- *  destination's centre. Here `offset[1]` counts from the bottom edges, unless the transformation does nothing: that is
- *  `GxBlitOffset`. A source that is not float RGBA is converted first.
+/** Resamples through a sharp cubic filter. The source is opaque up to its edges, and only pixels that an edge crosses
+ *  are partly transparent. The transformation works about the destination's centre, to which `GxTransformCentered`
+ *  brings the source's: to the nearest pixel, if pixels keep their size. Here `offset[1]` counts from the bottom edges,
+ *  unless the transformation does nothing: that is `GxBlitOffset`. A source that is not float RGBA is converted first.
  *
  *  All is transparent when the mapping is not finite, or a scale below 1/16 leaves less than a pixel of the source. */
 bool GxTransformBlit(const CGx2DTransformation& transformation, const CGxComplexFrameBuffer& source,

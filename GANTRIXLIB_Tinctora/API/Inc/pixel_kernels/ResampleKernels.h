@@ -54,8 +54,9 @@ struct SGxResampleRowParams {
 
 using GxResampleRowKernel = void (*)(const float* pTable, float* pDst, float* pDstEnd, SGxResampleRowParams* pParams,
                                      const void* pSource);
-/// Makes any number of pixels, at any address. `pSource` is the picture's first byte in memory. Taps outside the
-/// picture count as transparent black, so its edges fade; no position leads to a read outside it.
+/// Makes any number of pixels, at any address. `pSource` is the picture's first byte in memory. The picture's edges are
+/// repeated as far as the filter's window reaches, and behind that all is transparent. No position leads to a read
+/// outside it.
 GX_KERNEL_FAMILY(resample_row, GxResampleRowKernel, (avx2, AVX2FMA), (fma4, FMA4), (avx, AVX), (sse41, SSE41),
                  (sse2, SSE2));
 inline constexpr GxDispatchEntry<resample_row> resample_row_filtered;
