@@ -6,9 +6,10 @@ typedef struct {
     float causal[2], anticausal[2], feedback[2];
 } GaussianWeights;
 
-/// One work item blurs one line, a row or a column. The steps count floats.
-kernel void BlurLines(global const float* source, global float* destination, int lines, int lineStep, int length,
-                      int step, GaussianWeights w) {
+/// One work item blurs one line, a row or a column. The steps count floats. The gains make up for what the recursions
+/// miss beyond the ends.
+kernel void BlurLines(global const float* source, global float* destination, global const float* gains, int lines,
+                      int lineStep, int length, int step, GaussianWeights w) {
     const int line = get_global_id(0);
     if (line >= lines) return;
     source += (long)line * lineStep;
@@ -25,7 +26,7 @@ kernel void BlurLines(global const float* source, global float* destination, int
     x1 = y1 = y2 = 0;
     for (long i = length - 1; i >= 0; --i) {
         const float y = w.anticausal[0] * x1 + w.anticausal[1] * x2 - w.feedback[0] * y1 - w.feedback[1] * y2;
-        destination[i * step] += y;
+        destination[i * step] = (destination[i * step] + y) * gains[i];
         x2 = x1, x1 = source[i * step], y2 = y1, y1 = fabs(y) < 1e-30f ? 0 : y;
     }
 }

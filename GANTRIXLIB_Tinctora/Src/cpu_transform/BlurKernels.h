@@ -15,6 +15,7 @@ struct SGxBlurPass {
     size_t nWidth, nHeight;
 
     SvGaussianWeights oWeights = {};
+    const float* pGains = nullptr; ///< of each sample of a line
     /// `nGxBlurWorkFloats` of the length of a line, of any value.
     float* pWork = nullptr;
 };

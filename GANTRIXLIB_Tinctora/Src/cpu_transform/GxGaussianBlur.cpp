@@ -67,13 +67,21 @@ void GxRecursiveGaussianBlur(const float* source, int sourceStride, float* desti
     const WorkBlock work(nGxBlurWorkFloats(std::max(width, height)));
     pass.pWork = work.Get();
 
+    const auto gainsOf = [&](size_t length) { return SV_GetGaussianGains(pass.oWeights, sigma, length); };
+    std::vector<float> gains;
     const FlushToZero flushing;
     if (flags & kGxBlurRows) {
+        gains = gainsOf(width);
+        pass.pGains = gains.data();
         GxBlurRows(&pass);
         pass.pSource = destination;
         pass.nSourceStride = destinationStride;
     }
-    if (flags & kGxBlurColumns) GxBlurColumns(&pass);
+    if (flags & kGxBlurColumns) {
+        gains = gainsOf(height);
+        pass.pGains = gains.data();
+        GxBlurColumns(&pass);
+    }
 }
 
 } // namespace Tinctora

@@ -225,27 +225,37 @@ TEST(Blur, SpreadsAPointLikeAGaussian) {
                 ASSERT_NEAR(plane[i], along(kGxBlurRows, i % kWidth - kX) * along(kGxBlurColumns, i / kWidth - kY),
                             tolerance)
                     << "sigma " << sigma << ", flags " << flags;
-            EXPECT_NEAR(std::accumulate(plane.begin(), plane.end(), 0.0), 1, 2e-3);
+            EXPECT_NEAR(std::accumulate(plane.begin(), plane.end(), 0.0), 1, 3e-3);
         }
     }
 }
 
-/// The convolution with the recursion's impulse response, a damped wave.
+/// The mean by the recursion's impulse response, a damped wave.
 std::vector<double> SlowBlur(const std::vector<double>& plane, int length, int step, double sigma) {
     const auto response = [=](int distance) {
         const double t = std::abs(distance) / sigma;
         return (0.9629 * std::cos(0.8448 * t) + 1.942 * std::sin(0.8448 * t)) * std::exp(-1.26 * t);
     };
-    double sum = 0;
-    for (int distance = -200; distance <= 200; ++distance) sum += response(distance);
     std::vector<double> blurred(plane.size());
-    for (int i = 0; i < int(plane.size()); ++i)
-        for (int k = 0, at = i / step % length; k < length; ++k)
-            blurred[i] += plane[i + (k - at) * step] * response(k - at) / sum;
+    for (int i = 0; i < int(plane.size()); ++i) {
+        double sum = 0;
+        for (int k = 0, at = i / step % length; k < length; ++k) {
+            blurred[i] += plane[i + (k - at) * step] * response(k - at);
+            sum += response(k - at);
+        }
+        blurred[i] /= sum;
+    }
     return blurred;
 }
 
-TEST(Blur, EqualsAConvolutionOnPlanesOfAnyShapeAndStride) {
+TEST(Blur, OfAnEvenPlaneChangesNothing) {
+    for (const auto& [width, height] : {GxPoint{1, 1}, {7, 2}, {64, 40}, {333, 50}})
+        for (const double sigma : {0.02, 0.7, 3.0, 30.0, 300.0, 5000.0})
+            for (const float value : Blurred(Floats(width * height, 1), width, sigma, 3))
+                ASSERT_NEAR(value, 1, 3e-5) << width << " x " << height << ", sigma " << sigma;
+}
+
+TEST(Blur, EqualsAMeanOnPlanesOfAnyShapeAndStride) {
     for (const auto& [width, height] : {GxPoint{1, 1}, {1, 35}, {70, 3}, {37, 67}}) {
         const Floats plane = RandomFloats(width * height);
         const auto expected = SlowBlur(SlowBlur({plane.begin(), plane.end()}, width, 1, 3), height, width, 3);
@@ -272,6 +282,7 @@ TEST(Blur, EveryVariantGivesTheSameBits) {
     constexpr size_t kWidth = 37, kHeight = 35;
     const auto run = [](GxBlurKernel kernel) {
         Floats plane = RandomFloats(kWidth * kHeight), work(nGxBlurWorkFloats(kWidth), NAN);
+        const Floats gains = RandomFloats(kWidth);
         const SGxBlurPass pass = {plane.data(),
                                   4 * kWidth,
                                   plane.data(),
@@ -279,6 +290,7 @@ TEST(Blur, EveryVariantGivesTheSameBits) {
                                   kWidth,
                                   kHeight,
                                   {{0.2f, 0.1f}, {0.3f, -0.1f}, {-0.9f, 0.3f}},
+                                  gains.data(),
                                   work.data()};
         kernel(&pass);
         return plane;

@@ -296,6 +296,24 @@ TEST_F(GpuLooks, ASecondaryShowsItsKeyAsOnTheCPU) {
     }
 }
 
+TEST_F(GpuLooks, WhatIsKeyedUpToTheBorderIsTreatedUpToTheBorder) {
+    constexpr Color kBlue = {0.05f, 0.1f, 0.7f, 1};
+    for (const double blur : {0.0, 1.0, 30.0, 1000.0}) {
+        TwoEngines scene;
+        scene.Show(Flat(kBlue), kChartWidth, kChartHeight);
+        AddLayer(*scene.grading, "SecondaryLayer",
+                 {{"middleHLS.x", 0.65},
+                  {"rangeHLS.x", 0.1},
+                  {"enableHLS.y", 0},
+                  {"enableHLS.z", 0},
+                  {"Saturation", 0},
+                  {"Blur", blur}});
+        ASSERT_TRUE(scene.RenderAlike("frame|*look", 1e-5f)) << blur;
+        const float grey = At(*scene.output, kChartWidth / 2, kChartHeight / 2)[0];
+        EXPECT_TRUE(Shows(*scene.output, Flat({grey, grey, grey, 1}), 3e-5f)) << blur;
+    }
+}
+
 TEST_F(GpuLooks, LUTsOfEveryKindRenderAsOnTheCPU) {
     const auto bent = [](Color c) { return Color{c[0] * c[0], 0.5f * (c[1] + c[2]), 0.9f * c[2], 1}; };
     const auto row = MakeLUT(256, false, bent), cube = MakeLUT(9, true, bent), shaped = MakeLUT(5, true, bent);
