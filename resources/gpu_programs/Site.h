@@ -109,16 +109,18 @@ GX_INLINE Pixel Original(Site s, int dx, int dy) {
 
 // Tables are interpolated as `cpu_ops/Texels.h` does it: a graphics processor's own filter has coarse weights.
 
-/// In texels, and never quite at the last one.
+/// In texels.
 GX_INLINE Lanes PositionOnAxis(Lanes coordinate, float size) {
-    return ClampC(MadC(coordinate, size, -0.5f), 0.0f, MaxC(size - 1.01f, 0.0f));
+    return ClampC(MadC(coordinate, size, -0.5f), 0.0f, size - 1.0f);
 }
+/// Of the two texels between which a position lies. The last texel is the second of its pair.
+GX_INLINE int FirstTexel(Lanes position, int size) { return min(Truncate(position), max(size - 2, 0)); }
 GX_INLINE Pixel MixTexels(Pixel p, Pixel q, Lanes weight) { return fma(q - p, weight, p); }
 
 /// Along the line of `size` texels that begins at `first`.
 GX_INLINE Pixel SampleLine(GX_IMAGE(table), int2 first, int2 step, int size, Lanes u) {
     const Lanes position = PositionOnAxis(u, size);
-    const int index = Truncate(position);
+    const int index = FirstTexel(position, size);
     const int2 at = first + index * step;
     return MixTexels(read_imagef(table, kNearest, at), read_imagef(table, kNearest, at + step), position - index);
 }
@@ -150,7 +152,8 @@ GX_INLINE Pixel SampleTrilinear(read_only image3d_t lattice, Pixel uvw) {
     const Pixel size = convert_float4(get_image_dim(lattice));
     const Pixel position =
         MakePixel(PositionOnAxis(uvw.x, size.x), PositionOnAxis(uvw.y, size.y), PositionOnAxis(uvw.z, size.z), 0.0f);
-    const int4 first = convert_int4(position);
+    const int4 first =
+        (int4)(FirstTexel(position.x, size.x), FirstTexel(position.y, size.y), FirstTexel(position.z, size.z), 0);
     const Pixel weight = position - convert_float4(first);
     Pixel lines[4];
 #pragma unroll

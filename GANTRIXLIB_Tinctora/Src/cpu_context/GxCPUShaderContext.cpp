@@ -17,9 +17,9 @@ constexpr double kMaxTableTexels = 1 << 24;
 
 SGxTextureUnit::SAxis MakeAxis(uint32_t nSize, ptrdiff_t nStep) {
     const float fSize = static_cast<float>(nSize);
-    // On a long axis the margins are lost in rounding.
-    return {fSize, std::min(fSize - 0.501f, std::nextafter(fSize, 0.0f)),
-            std::clamp(fSize - 1.01f, 0.0f, std::nextafter(fSize - 1, 0.0f)), nSize > 1 ? nStep : 0};
+    // On a long axis the margin is lost in rounding.
+    return {fSize, std::min(fSize - 0.501f, std::nextafter(fSize, 0.0f)), fSize - 1, std::nextafter(fSize - 1, 0.0f),
+            nSize > 1 ? nStep : 0};
 }
 
 } // namespace

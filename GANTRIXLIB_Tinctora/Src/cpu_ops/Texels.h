@@ -65,16 +65,17 @@ GX_INLINE void StorePixel(float* pFirst, Pixel pixel) {
 #endif
 }
 
-/// Where a coordinate from 0 to 1 falls on an axis: the offset of the texel before it, in floats, and how far behind.
+constexpr int32_t kTexelFloats = 4;
+
+/// Where a coordinate from 0 to 1 falls on an axis: the texel before it, and how far behind.
 struct Between {
     GX_ALWAYS_INLINE Between(Lanes coordinate, const SGxTextureUnit::SAxis& axis) {
         const Lanes position = ClampC(MadC(coordinate, axis.fSize, -0.5f), 0.0f, axis.fMaxLinear);
-        const Ints index = Truncate(position);
-        offset = index * static_cast<int32_t>(axis.nStep);
-        weight = position - FromInts(index);
+        first = Truncate(MinC(position, axis.fMaxFirst));
+        weight = position - FromInts(first);
     }
 
-    Ints offset;
+    Ints first;
     Lanes weight;
 };
 
@@ -104,7 +105,7 @@ GX_INLINE Lanes MixTexels(Lanes p, Lanes q, Lanes weights) {
 GX_INLINE Pixel SampleRows(const SGxTextureUnit& table, Lanes u, Ints rowOffsets) {
     const Between x(u, table.x);
     return Interpolate(
-        table.pData, x.offset + rowOffsets, [&]<int k>(auto texels) __attribute__((always_inline)) {
+        table.pData, x.first * kTexelFloats + rowOffsets, [&]<int k>(auto texels) __attribute__((always_inline)) {
             return MixTexels<k>(texels(0), texels(table.x.nStep), x.weight);
         });
 }
@@ -121,7 +122,8 @@ GX_INLINE Pixel Sample2D(Pixel a, const SGxTextureUnit& table) {
 /// Trilinear.
 GX_INLINE Pixel Sample3D(Pixel a, const SGxTextureUnit& table) {
     const Between x(a.x, table.x), y(a.y, table.y), z(a.z, table.z);
-    const Ints offsets = x.offset + y.offset + z.offset;
+    const Ints offsets = x.first * kTexelFloats + y.first * static_cast<int32_t>(table.y.nStep) +
+                         z.first * static_cast<int32_t>(table.z.nStep);
     return Interpolate(
         table.pData, offsets, [&]<int k>(auto texels) __attribute__((always_inline)) {
             const auto line = [&](ptrdiff_t nAt) __attribute__((always_inline)) {

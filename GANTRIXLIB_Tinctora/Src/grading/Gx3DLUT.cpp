@@ -50,6 +50,13 @@ __m128 LookUpInRow(const float* table, __v4su index, __m128 fraction) {
     return Mix(gather(table), gather(table + 4), fraction);
 }
 
+/// In the samplers' arithmetic, with and without fused steps. What rounding leaves short of white may be truncated
+/// later.
+bool bReachesLastTexel(float value, float scale, float offset, float size) {
+    const float plain = std::min(value * scale + offset, 1.0f), fused = std::min(std::fma(value, scale, offset), 1.0f);
+    return plain * size - 0.5f >= size - 1 && std::fma(fused, size, -0.5f) >= size - 1;
+}
+
 } // namespace
 
 CGx3DLUT::CGx3DLUT(const CGx3DLUT& source) {
@@ -159,6 +166,10 @@ void CGx3DLUT::SetDomain(const Float4& minimum, const Float4& maximum) {
         if (c < 3) domain.indexScale[c] = fPerUnit(size - 1, range);
         domain.textureScale[c] = fPerUnit(1 - 1 / size, range);
         domain.textureOffset[c] = 0.5f / size - domain.textureScale[c] * minimum[c];
+        const auto reachesLast = [&] {
+            return bReachesLastTexel(maximum[c], domain.textureScale[c], domain.textureOffset[c], size);
+        };
+        for (int step = 0; step < 2 && !reachesLast(); ++step) domain.textureOffset[c] += 0x1p-25f;
     }
     mDomain = domain;
     mHash.reset();

@@ -129,9 +129,7 @@ V At::Table2D(int nUnit, double u, double v) const {
 V At::Table3D(int nUnit, V uvw) const {
     const Texels& table = tables.at(nUnit);
     const V size(table.nWidth, table.nHeight, table.nDepth);
-    // Only the rows of a 2D table are reached wholly.
-    const V limit = size - V(1.01, table.nDepth > 1 ? 1.01 : 1, 1.01);
-    const V position = Max(Min(Max(uvw * size - 0.5, 0), limit), 0);
+    const V position = Min(Max(uvw * size - 0.5, 0), size - 1);
     V sum;
     for (int corner = 0; corner < 8; ++corner) {
         int index[3] = {};

@@ -259,8 +259,8 @@ TEST(Operations, SamplersInterpolateAndStayInside) {
                 if (n == 1) return sample(at, k, nAxis - 1, nTexel);
                 if (row.eOp == TEX2D && nAxis == 1)
                     return sample(at, k, 0, static_cast<size_t>(model.Min(model.Max(at[1] * n, 0), n - 1)) * nStep);
-                const float u = model.Min(model.Max(model.Mad(at[nAxis], n, -0.5f), 0), n - 1.01f);
-                const size_t i = static_cast<size_t>(u);
+                const float u = model.Min(model.Max(model.Mad(at[nAxis], n, -0.5f), 0), n - 1);
+                const size_t i = std::min<size_t>(u, n - 2);
                 const float p = sample(at, k, nAxis - 1, nTexel + i * nStep),
                             q = sample(at, k, nAxis - 1, nTexel + (i + 1) * nStep);
                 return model.Mad(q - p, u - i, p);

@@ -314,6 +314,20 @@ TEST_F(GpuLooks, WhatIsKeyedUpToTheBorderIsTreatedUpToTheBorder) {
     }
 }
 
+TEST_F(GpuLooks, WhiteStaysWhiteInIdentityTablesOfEverySize) {
+    const auto identity = [](Color c) { return c; };
+    for (const bool isCube : {true, false})
+        for (const uint32_t size : {2u, 3u, 17u, 33u, 65u, 1000u, 65536u}) {
+            if (isCube && size > 65) continue;
+            const auto lut = MakeLUT(size, isCube, identity);
+            TwoEngines scene;
+            scene.Show([](int x, int) { return Color{1, x / 20.0f, 1 - x / 20.0f, 1}; }, 21, 3);
+            scene.provider.SetLUT("lut", lut.get());
+            ASSERT_TRUE(scene.RenderAlike("frame|lut|*lut", 1e-6f)) << size;
+            EXPECT_TRUE(Shows(*scene.output, PainterOf(scene.input), 1e-6f)) << size;
+        }
+}
+
 TEST_F(GpuLooks, LUTsOfEveryKindRenderAsOnTheCPU) {
     const auto bent = [](Color c) { return Color{c[0] * c[0], 0.5f * (c[1] + c[2]), 0.9f * c[2], 1}; };
     const auto row = MakeLUT(256, false, bent), cube = MakeLUT(9, true, bent), shaped = MakeLUT(5, true, bent);

@@ -19,7 +19,8 @@ struct SGxTextureUnit {
     struct SAxis {
         float fSize = 0;
         float fMaxNearest = 0; ///< the highest position of a fetch: just inside the last texel
-        float fMaxLinear = 0;  ///< of an interpolation: a hundredth before the last texel
+        float fMaxLinear = 0;  ///< of an interpolation: the last texel
+        float fMaxFirst = 0;   ///< of its first texel: just before the last
         /// Floats from a texel to the next. 0 when there is no next, so that interpolating stays inside.
         ptrdiff_t nStep = 0;
     };
