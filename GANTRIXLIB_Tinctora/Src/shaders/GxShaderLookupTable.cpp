@@ -116,6 +116,7 @@ void CGxShaderLookupTable::Update(CGxScriptParser& parser, const Tinctora::CGxMe
     UpdateHashState(hash, kPrefix.data(), kPrefix.size());
     if (params) UpdateHashState(hash, &params->mIsSceneReferred, sizeof(params->mIsSceneReferred));
 
+    for (const auto& function : mFunctions) function->BakeSpareChannel(mBuffer.data());
     for (const auto& function : mFunctions) {
         function->SetColorSpace(params, settings);
         function->Bake(mBuffer.data(), storage, sName, &hash);

@@ -148,11 +148,10 @@ V At::OwnCurves(int nUnit, double fRow, V c) const {
 }
 
 double At::Key(V c) {
-    V hls = ToHls(c);
-    if (hls.y == 0) hls = {2 / 3.0 - (c.y >= 0) / 3.0, 0, 2};
+    const V hls = ToHls(c), shares = OwnCurves(2, 0.125, hls);
+    if (Largest(Sat(c)) == Smallest(Sat(c))) return Curves(2, 0.125, 0).w * shares.y * shares.z;
     // The hue wraps at red, and means little near grey.
     Below(hls.x, 0), Below(hls.x, 1), Below(Largest(Sat(c)), Smallest(Sat(c)), 0.01);
-    const V shares = OwnCurves(2, 0.125, hls);
     return shares.x * shares.y * shares.z;
 }
 
@@ -197,6 +196,8 @@ V Calm(int x, int y, V noise) { return V(0.03, 0.01, 0.02, 0.01) * x + V(-0.05, 
 
 Cases::Cases(const std::vector<Case>& rows) { GetCases().insert(GetCases().end(), rows.begin(), rows.end()); }
 const std::vector<Case>& Cases::All() { return GetCases(); }
+
+V KeyTexel(V uvw) { return WithAlpha(SmoothTexel(2, GxTextureTarget::k2D, uvw), 0.4); }
 
 Texels MakePicture(const Case& row, int nWidth, int nHeight) {
     std::mt19937 random(7);

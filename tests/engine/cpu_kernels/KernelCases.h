@@ -92,7 +92,7 @@ struct At {
     /// A table of 1024 texels at a value from 0 to 1, and each channel through its own curve.
     V Curves(int nUnit, double fRow, double fValue) const { return Table2D(nUnit, (fValue * 4095 + 2) / 4096, fRow); }
     V OwnCurves(int nUnit, double fRow, V c) const;
-    /// The product of the three curves of a key. Black counts as saturated.
+    /// The product of the three curves of a key. For greys, the fourth stands in for that of the hue.
     double Key(V c);
     /// With the lines through the pixel that vary by less than `maxDiff`.x in black and .y in white.
     V MeanOfFlatLines(int nReach, V maxDiff, V zero = 0, V one = 1);
@@ -111,6 +111,9 @@ struct Table {
     /// The texel at coordinates from 0 to 1. Without it: smooth, and different in every component, row and unit.
     V (*pfnTexel)(V uvw) = nullptr;
 };
+
+/// Three smooth curves, and one share for all greys.
+V KeyTexel(V uvw);
 
 struct Case {
     const char* pcName = nullptr;

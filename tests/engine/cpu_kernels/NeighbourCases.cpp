@@ -224,11 +224,7 @@ const Cases kCases = [] {
         {.pcName = "fxDegrainPass1", .model = DegrainPass1, .pfnPicture = Calm},
         {.pcName = "fxDegrainPass2", .model = DegrainPass2, .pfnPicture = Calm, .pcBefore = "Gain"},
         {.pcName = "ArtifactRemoverPass1",
-         .model =
-             [](At& at) {
-                 at.bUndecided = Smallest(at.Input()) >= 1;
-                 return 1 - at.Input().y + ToHls(at.Input()).z;
-             },
+         .model = [](At& at) { return 1 - at.Input().y + ToHls(at.Input()).z; },
          .pfnPicture = MostlyInside},
         {.pcName = "ArtifactRemoverPass2", .model = ArtifactRepair, .pcBefore = "ArtifactRemoverPass1"},
         {"fxMedianFilter(3x3)H", Median(1, 0, 1)},
@@ -245,7 +241,7 @@ const Cases kCases = [] {
                  const double key = at.Key(DegrainPass2(at));
                  return WithAlpha(at.Original(), Mix(key, 1 - key, at["invert"].x).x);
              },
-         .tables = {{2, GxTextureTarget::k2D, 4}},
+         .tables = {{2, GxTextureTarget::k2D, 4, KeyTexel}},
          .pfnPicture = Calm,
          .pcBefore = "SecondaryPass1"},
         {"SecondaryPass3", [](At& at) { return WithAlpha(at.Input(), BlurredKey(at, 1, 0)); }},

@@ -266,8 +266,8 @@ const Cases kCases = [] {
         add("VmColor.LookAdjustments", KeepsAlpha(Look), EachOption(6, {0x2B}), {{2, k2D, 2}});
         add("VmColor.Wheels", KeepsAlpha([](At& at, V c) { return Wheels(at, c, at.Option(0), 2, 0.5); }),
             AllOptions(!bAware), {{2, k2D}});
-        add("VmColor.SecondaryKey", Key, {0, 2}, {{2, k2D, 4}});
-        add("VmColor.SecondaryKey", Key, {1}, {{2, k2D, 4}});
+        add("VmColor.SecondaryKey", Key, {0, 2}, {{2, k2D, 4, KeyTexel}});
+        add("VmColor.SecondaryKey", Key, {1}, {{2, k2D, 4, KeyTexel}});
         rows.back().pfnPicture = [](int x, int y, V noise) { return Calm(x, y, noise) * V(1, 1, 0.1, 1); };
         add("VmColor.SecondaryLayer", KeepsAlpha(Layer), EachOption(6, {0x03, 0x0A}), {{3, k2D, 2}});
         add("VmColor.ToneCurves", KeepsAlpha(ToneCurves), AllOptions(3), {{2, k2D}});

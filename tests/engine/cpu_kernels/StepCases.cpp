@@ -72,7 +72,9 @@ double Qualifier(At& at, bool bOriginal = false) {
     V distance = Abs(ToHls(smoothed) - at["middleHLS"]);
     distance.x = std::min(distance.x, 1 - distance.x);
     const V m = Sat((at["toleranceHLS"] - distance) * at["oneOverToleranceHLS"]);
-    return m.x * m.y * m.z;
+    const bool bHasHue = Largest(Sat(smoothed)) > Smallest(Sat(smoothed));
+    const bool bIsEveryHueInside = (at["toleranceHLS"].x - 0.5) * at["oneOverToleranceHLS"].x >= 1;
+    return (bHasHue ? m.x : bIsEveryHueInside) * m.y * m.z;
 }
 
 /// The sum over low, mid and high, and with `fQualified` the fourth range.

@@ -314,6 +314,38 @@ TEST_F(GpuLooks, WhatIsKeyedUpToTheBorderIsTreatedUpToTheBorder) {
     }
 }
 
+TEST_F(GpuLooks, NoHueKeyTakesInBlackGreyOrWhite) {
+    constexpr Color kStripes[] = {
+        {0, 0, 0, 1}, {1e-7f, 1e-7f, 1e-7f, 1}, {0.2f, 0.2f, 0.2f, 1}, {1, 1, 1, 1}, {0.1f, 0.4f, 0.1f, 1}};
+    const auto stripes = [&](int, int y) { return kStripes[y / 7]; };
+    // All look for green, except the one that looks for little saturation.
+    const struct {
+        const char* shader;
+        Values values;
+        bool takesGreys = false, isOnDevice = true;
+    } kCases[] = {
+        {"SecondaryLayer", {{"middleHLS.x", 1 / 3.0}, {"rangeHLS.x", 0.1}, {"enableHLS.z", 0}}},
+        {"SecondaryLayer", {{"middleHLS.x", 1 / 3.0}, {"rangeHLS.x", 0.1}, {"middleHLS.z", 1}, {"rangeHLS.z", 0.9}}},
+        {"SecondaryLayer", {{"enableHLS.x", 0}, {"middleHLS.z", 0}, {"rangeHLS.z", 0.1}}, true},
+        {"Secondary", {{"MiddleHLS1.x", 120}, {"RangeHLS1.x", 36}, {"EnableHLS1.y", 0}, {"EnableHLS1.z", 0}}},
+        {"Offset(Range)", {{"middleHLS.x", 1 / 3.0}, {"RangeHLS.y", 1}, {"RangeHLS.z", 1}}, false, false},
+    };
+    for (const auto& row : kCases) {
+        SCOPED_TRACE(testing::Message() << "case " << &row - kCases);
+        TwoEngines scene;
+        scene.Show(stripes, 20, 35);
+        CGxShaderParamStorage& layer = AddLayer(*scene.grading, row.shader, row.values);
+        for (const auto& [name, value] :
+             Values{{"enableHLS.y", 0}, {"Shadows.x", 0.2}, {"Highlights.x", -0.2}, {"offset.x", 0.2}})
+            layer.SetDouble(name, value, "");
+        ASSERT_TRUE(row.isOnDevice ? scene.RenderAlike() : scene.Render());
+        for (int y = 3; y < 35; y += 7) {
+            const bool isTaken = At(*scene.output, 10, y)[0] != stripes(10, y)[0], isGreen = y > 28;
+            EXPECT_EQ(isTaken, isGreen != row.takesGreys) << y;
+        }
+    }
+}
+
 TEST_F(GpuLooks, WhiteStaysWhiteInIdentityTablesOfEverySize) {
     const auto identity = [](Color c) { return c; };
     for (const bool isCube : {true, false})

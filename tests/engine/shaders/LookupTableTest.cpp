@@ -216,6 +216,31 @@ TEST(LookupTable, ARangeIsFullInsideFallsOverItsSoftnessAndWrapsAroundTheHues) {
         baked, 2, [](double) { return 1; }, 0);
 }
 
+TEST(LookupTable, GreysBelongToARangeThatLeavesOutNoHue) {
+    const struct {
+        Values values;
+        float share;
+    } cases[] = {{{{1, 0, 0}, {0, 0, 0}, {90, 0, 0}, {20, 0, 0}}, 0},
+                 {{{1, 0, 0}, {0, 0, 0}, {170, 0, 0}, {20, 0, 0}}, 0},
+                 {{{1, 0, 0}, {300, 0, 0}, {180, 0, 0}, {20, 0, 0}}, 1},
+                 {{{0, 1, 1}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}}, 1}};
+    for (const auto& row : cases) {
+        const Baked baked("HLSRange", row.values);
+        for (const uint32_t entry : {0u, 500u, 1023u}) EXPECT_EQ(baked.At(3, entry), row.share) << &row - cases;
+    }
+
+    // A curve of another function has its place.
+    Table table(2);
+    CGxScriptParser parser;
+    parser.bDeclareVariable("two", nullptr, 2);
+    table.AddFunction(Table::kSoftKnee, "0a", "two,two");
+    table.AddFunction(Table::kHLSRange, "0r,0g,0b", "none,none,none,none");
+    table.Update(parser, {}, "T", nullptr, {});
+    float texel[4];
+    table.SampleLine(0, 0.1f, texel);
+    EXPECT_GT(texel[3], 1);
+}
+
 TEST(LookupTable, DrawnCurvesComeFromTheStorage) {
     const Texts hsl = {{"HueSatCurve", "0@-1;1@0;2@1;3@2"},
                        {"HueHueCurve", "1@0;1@1"},

@@ -4,7 +4,7 @@
 
 #include "cpu_kernels/formulas/Common.h"
 
-/// Of the colour cut to the unit cube. Grey has the hue of green, and black an infinite saturation.
+/// Of the colour cut to the unit cube. Grey has the hue of green, and black an infinite saturation: see `IfGrey`.
 GX_INLINE Pixel ToHlsForKeys(Pixel c) {
     const Lanes high = SatC(Largest(c)), low = SatC(Smallest(c));
     const Lanes chroma = MaxC(high - low, 1e-10f), sum = high + low, lightness = sum * 0.5f;
@@ -19,6 +19,11 @@ GX_INLINE Pixel ToHlsForKeys(Pixel c) {
 GX_INLINE Pixel ToHls(Pixel c) {
     const Pixel hls = ToHlsForKeys(c);
     return Rgb(hls.x, hls.y, IfLessC(0.0f, hls.y, hls.z, 0.0f));
+}
+
+/// Chooses for black, grey and white, which have neither hue nor saturation. Rounding may have tinted them.
+GX_INLINE Lanes IfGrey(Pixel c, Lanes grey, Lanes coloured) {
+    return IfLessC(SatC(Largest(c)) - SatC(Smallest(c)), 1e-6f, grey, coloured);
 }
 
 /// The colour of `hls` + `shift`. Hue wraps, the others stop at their ends.
@@ -41,8 +46,10 @@ GX_INLINE Pixel ShiftedByRange(Site s, Pixel c, int shifts, int count, Pixel wei
     return sum;
 }
 
-/// How much a colour belongs to a key: the product of the three curves of the table on unit 2.
+/// How much a colour belongs to a key: the product of the three curves of the table on unit 2. For greys, the table's w
+/// stands in for that of the hue. It is the same everywhere.
 GX_INLINE Lanes KeyOf(Site s, Pixel c) {
-    const Pixel shares = OwnCurves(s, 2, 0.125f, ToHlsForKeys(c));
-    return shares.x * shares.y * shares.z;
+    const Pixel hls = ToHlsForKeys(c), bySaturation = CurvesAt(s, 2, 0.125f, IfGrey(c, 0.0f, hls.z));
+    const Lanes byHue = CurvesAt(s, 2, 0.125f, hls.x).x, byLightness = CurvesAt(s, 2, 0.125f, hls.y).y;
+    return IfGrey(c, bySaturation.w, byHue) * byLightness * bySaturation.z;
 }

@@ -8,13 +8,15 @@
 
 enum { kQualifierMiddle, kQualifierTolerance, kQualifierRcpTolerance, kQualifierRangeCount };
 
-/// From 0 to 1, of the picture smoothed with the 3 x 3 weights.
+/// From 0 to 1, of the picture smoothed with the 3 x 3 weights. Greys belong to a range that leaves out no hue.
 GX_INLINE Lanes QualifierApart(Site s, int kind, int range, int weights) {
-    const Pixel d = Abs(ToHls(Sum3x3(s, kind, weights)) - Parameter(s, range + kQualifierMiddle));
+    const Pixel smoothed = Sum3x3(s, kind, weights), tolerance = Parameter(s, range + kQualifierTolerance),
+                rcpTolerance = Parameter(s, range + kQualifierRcpTolerance);
+    const Pixel d = Abs(ToHls(smoothed) - Parameter(s, range + kQualifierMiddle));
     const Pixel distance = Rgb(MinC(AbsC(d.x - 1.0f), d.x), d.y, d.z);
-    const Pixel m =
-        Sat((Parameter(s, range + kQualifierTolerance) - distance) * Parameter(s, range + kQualifierRcpTolerance));
-    return m.x * m.y * m.z;
+    const Pixel m = Sat((tolerance - distance) * rcpTolerance);
+    const Lanes ofOppositeHue = (tolerance.x - 0.5f) * rcpTolerance.x;
+    return IfGrey(smoothed, SgeC(ofOppositeHue, 1.0f), m.x) * m.y * m.z;
 }
 GX_INLINE Lanes Qualifier(Site s, int first) {
     return QualifierApart(s, kTapInput, first, first + kQualifierRangeCount);

@@ -42,7 +42,7 @@ GX_INLINE Pixel DegrainPass2(Site s) { return Degrained(s, kDegrainMaxDiff, kDeg
 /// High for saturated pixels with little green.
 GX_INLINE Pixel ArtifactMeasure(Site s) {
     const Pixel c = Input(s, 0, 0);
-    return Splat((1.0f - c.y) + ToHlsForKeys(c).z);
+    return Splat((1.0f - c.y) + IfGrey(c, 0.0f, ToHlsForKeys(c).z));
 }
 /// A pixel whose measure stands out from all four neighbours' becomes mostly their mean.
 GX_INLINE Pixel ArtifactRepair(Site s) {

@@ -65,6 +65,11 @@ void CFunction::Store(float* pBuffer, int channel, uint32_t entry, double value)
     pBuffer[mCodes[channel] + 4 * entry] = std::isnan(value) ? 0 : float(std::clamp<double>(value, -FLT_MAX, FLT_MAX));
 }
 
+void CFunction::FillAlphaBeside(float* pBuffer, int channel, float value) const {
+    float* const alpha = pBuffer + mCodes[channel] / kFloatsPerLine * kFloatsPerLine + 3;
+    for (uint32_t entry = 0; entry < kWidth; ++entry) alpha[4 * entry] = value;
+}
+
 void CFunction::FeedName(Hash* pHash, std::string_view name) {
     if (pHash) UpdateHashState(*pHash, name.data(), name.size());
     FeedNumber(pHash, '\0');

@@ -24,6 +24,8 @@ public:
     /// With too few variables it writes and feeds nothing. `pHash` may be null.
     virtual void Bake(float* pBuffer, const Tinctora::CGxMetaDataStorage& storage, const CGxString& sName,
                       Hash* pHash) const = 0;
+    /// What it puts into a channel that has no curve of its own.
+    virtual void BakeSpareChannel(float* pBuffer) const {}
     virtual std::unique_ptr<CFunction> poClone() const = 0;
     /// Publishes what a kernel needs to go on beyond the ends of the baked curves.
     virtual void SetScriptVariables(const float* pBuffer, CGxScriptParser& parser) const {}
@@ -65,6 +67,9 @@ protected:
     float fLoad(const float* pBuffer, int channel, uint32_t entry) const {
         return pBuffer[mCodes[channel] + 4 * entry];
     }
+
+    /// The alpha of the line in which a channel lies, the same in every entry.
+    void FillAlphaBeside(float* pBuffer, int channel, float value) const;
 
     /// These do nothing without a hash. A name is fed with its terminator.
     static void FeedName(Hash* pHash, std::string_view name);

@@ -2,6 +2,8 @@
 
 #include "shaders/lookups/LookupFunction.h"
 
+#include <cmath>
+
 class CGxAnimation;
 
 // What each function declares. docs/lookup-tables.md lists their variables.
@@ -12,9 +14,20 @@ public:                                                                         
         const override;                                                                                                \
     std::unique_ptr<CFunction> poClone() const override { return std::make_unique<Class>(*this); }
 
-/// How far a hue, a luminance and a saturation are selected.
+/// How far a hue, a luminance and a saturation are selected. Unless another function writes there, the alpha beside the
+/// hue's curve says whether greys are: only when no hue is left out.
 class CGxShaderLookupTable::CHLSRangeFunction final : public CFunction {
     GX_LOOKUP_FUNCTION(CHLSRangeFunction, CFunction)
+    void BakeSpareChannel(float* pBuffer) const override;
+
+private:
+    enum EVariable { kSwitch, kCenter, kRange, kSoftness, kNeeded };
+    enum EAxis { kHue, kLuminance, kSaturation, kAxes };
+    static constexpr double kCircle = 360;
+
+    bool bIsSelected(int axis) const { return std::abs(fGet(kSwitch, axis)) > kTolerance; }
+    /// From 0 to 1, at a distance from the centre.
+    double fWeigh(int axis, double distance) const;
 };
 
 /// The shares of shadows, midtones and highlights, which add up to 1.

@@ -27,28 +27,33 @@ void Table::CLowMidHighFunction::Bake(float* pBuffer, const CGxMetaDataStorage&,
     }
 }
 
+double Table::CHLSRangeFunction::fWeigh(int axis, double distance) const {
+    const double softness = fGet(kSoftness, axis);
+    const double depth = softness + fGet(kRange, axis) - distance;
+    if (depth <= kTolerance) return 0;
+    return softness > kTolerance ? std::min(depth / softness, 1.0) : 1;
+}
+
+void Table::CHLSRangeFunction::BakeSpareChannel(float* pBuffer) const {
+    if (nGetVariableCount() < kNeeded) return;
+    const bool isEveryHue = !bIsSelected(kHue) || fWeigh(kHue, kCircle / 2) >= 1;
+    FillAlphaBeside(pBuffer, kHue, isEveryHue ? 1 : 0);
+}
+
 void Table::CHLSRangeFunction::Bake(float* pBuffer, const CGxMetaDataStorage&, const CGxString&, Hash* pHash) const {
-    enum { kSwitch, kCenter, kRange, kSoftness, kNeeded };
-    enum { kHue, kLuminance, kSaturation, kAxes };
     if (!bBeginBake(pHash, "CHLSRangeFunction", kNeeded)) return;
 
-    const auto isSelected = [&](int axis) { return std::abs(fGet(kSwitch, axis)) > kTolerance; };
     const auto weigh = [&](int axis, double position) {
-        constexpr double kCircle = 360;
         double distance = std::abs(position * (axis == kHue ? kCircle : 1) - fGet(kCenter, axis));
         if (axis == kHue && distance > kCircle / 2) distance = std::abs(distance - kCircle);
-
-        const double softness = fGet(kSoftness, axis);
-        const double depth = softness + fGet(kRange, axis) - distance;
-        if (depth <= kTolerance) return 0.0;
-        return softness > kTolerance ? std::min(depth / softness, 1.0) : 1.0;
+        return fWeigh(axis, distance);
     };
 
-    for (int axis = 0; axis < kAxes; ++axis) FeedNumber(pHash, uint8_t{isSelected(axis)});
+    for (int axis = 0; axis < kAxes; ++axis) FeedNumber(pHash, uint8_t{bIsSelected(axis)});
     for (uint32_t entry = 0; entry < kWidth; ++entry) {
         const double cellCenter = (entry + 0.5) / kWidth;
         for (int axis = 0; axis < kAxes; ++axis) {
-            Store(pBuffer, axis, entry, isSelected(axis) ? weigh(axis, cellCenter) : 1);
+            Store(pBuffer, axis, entry, bIsSelected(axis) ? weigh(axis, cellCenter) : 1);
             FeedNumber(pHash, fLoad(pBuffer, axis, entry));
         }
     }
