@@ -12,6 +12,7 @@ namespace {
 
 constexpr const char* kJ2K = "06.0e.2b.34.04.01.01.07.04.01.02.02.03.01.01.00";
 constexpr const char* kCinema = "06.0e.2b.34.04.01.01.09.04.01.02.02.03.01.01.03";
+constexpr const char* kInteroperableMaster = "06.0e.2b.34.04.01.01.0d.04.01.02.02.03.01.02.03";
 
 int32_t Parameter(const EssenceDescriptor& descriptor, const char* key) {
     int32_t value = -1;
@@ -36,6 +37,21 @@ TEST(Jpeg2000Analysis, FindsComponentsAndDepthOfRGBAndXYZ) {
         const char16_t* analysis;
     } cases[] = {
         {"digital cinema", kCinema,
+         [](Set& s) {
+             s.PutBytes("PixelLayout", Layout({'X', 12, 'Y', 12, 'Z', 12}));
+         },
+         "BGrx"_format, 0x000102, 1, 12, u"XYZ 4:4:4 12 bit\nJPEG 2000\n"},
+        {"digital cinema that says RGB", kCinema,
+         [](Set& s) {
+             s.PutBytes("PixelLayout", Layout({'R', 12, 'G', 12, 'B', 12}));
+         },
+         "BGrx"_format, 0x000102, 1, 12, u"XYZ 4:4:4 12 bit\nJPEG 2000\n"},
+        {"interoperable master", kInteroperableMaster,
+         [](Set& s) {
+             s.PutBytes("PixelLayout", Layout({'R', 12, 'G', 12, 'B', 12}));
+         },
+         "BGrx"_format, 0x000102, 0, 12, u"RGB 4:4:4 12 bit\nJPEG 2000\n"},
+        {"interoperable master in XYZ", kInteroperableMaster,
          [](Set& s) {
              s.PutBytes("PixelLayout", Layout({'X', 12, 'Y', 12, 'Z', 12}));
          },

@@ -124,7 +124,6 @@ public:
     std::unique_ptr<const EssenceFileContext> mFileContext; ///< null in prototypes
     std::shared_ptr<IEssenceDescriptorSupport> mSupport;    ///< the clip's files; may be empty
     std::u16string mPictureCodingLabel;                     ///< dotted text
-    std::vector<uint8_t> mPictureCodingBytes;               ///< the same label as its 16 bytes
     std::set<std::u16string> mAcceptedLabels;               ///< dotted texts; filled in prototypes only
     host::VideoInformationRecord mVideoInfo;                ///< what the host is told of the picture
 

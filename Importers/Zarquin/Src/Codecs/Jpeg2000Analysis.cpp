@@ -70,6 +70,12 @@ uint32_t ComponentOrder(const std::vector<Component>& components) {
     return order;
 }
 
+/// Of 2K and 4K distributions, whose pictures are XYZ whatever their layout says.
+bool IsDigitalCinema(const std::u16string& pictureCoding) {
+    return LabelTextEquals(pictureCoding, u"06.0e.2b.34.04.01.01.09.04.01.02.02.03.01.01.03") ||
+           LabelTextEquals(pictureCoding, u"06.0e.2b.34.04.01.01.09.04.01.02.02.03.01.01.04");
+}
+
 /// One way to hand out R'G'B' or XYZ pictures.
 struct PictureForm {
     bool isXYZ;
@@ -225,8 +231,7 @@ bool J2KEssenceDescriptor::AnalyzeRGB(const Structural::RGBAEssenceDescriptor& r
                                       Picture& picture) {
     std::vector<Component> components;
     if (rgba.pixelLayout()) components = ReadLayout(*rgba.pixelLayout(), picture.isXYZ);
-    const uint8_t codingVariant = mPictureCodingBytes.back();
-    if (codingVariant == 3 || codingVariant == 4) picture.isXYZ = true; // digital cinema
+    if (IsDigitalCinema(mPictureCodingLabel)) picture.isXYZ = true;
     if (GetDebugDatabaseFlag(zelcore::debug::DebugDatabase::Instance(), "Zarquin.DisableXYZ", false))
         picture.isXYZ = false;
     if (components.empty()) {

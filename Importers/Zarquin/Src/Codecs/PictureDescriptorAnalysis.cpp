@@ -43,7 +43,6 @@ bool EssenceDescriptor::AnalyzePictureDescriptor() {
     const auto* coding = picture.pictureEssenceCoding();
     if (!coding || !picture.sampleRate()) return false;
     mPictureCodingLabel = coding->toString();
-    mPictureCodingBytes.assign(coding->data(), coding->data() + coding->size());
 
     constexpr uint16_t kPixelDepth = 32;
     constexpr uint8_t kUnknownAlpha = 5;
