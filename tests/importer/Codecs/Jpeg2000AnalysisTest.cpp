@@ -114,7 +114,18 @@ TEST(Jpeg2000Analysis, NeedsBothFieldsInOnePacket) {
     const auto options = Coding(kJ2K, [](Set& s) { s.Put("FrameLayout", 1).Put("StoredHeight", 540); });
     using mxf_testing::operator+;
     EXPECT_FALSE(Describe(MakeClip(options, field)));
-    EXPECT_TRUE(Describe(MakeClip(options, field + field)));
+    const auto woven = Describe(MakeClip(options, field + field));
+    ASSERT_TRUE(woven);
+    EXPECT_EQ(Parameter(*woven, "KakaduFieldType"), 1);
+
+    // Mixed fields are one picture, segments are woven though they make a progressive one.
+    EXPECT_TRUE(Describe(MakeClip(Coding(kJ2K, [](Set& s) { s.Put("FrameLayout", 3); }), field)));
+    const auto segments = Coding(kJ2K, [](Set& s) { s.Put("FrameLayout", 4).Put("StoredHeight", 540); });
+    EXPECT_FALSE(Describe(MakeClip(segments, field)));
+    const auto progressive = Describe(MakeClip(segments, field + field));
+    ASSERT_TRUE(progressive);
+    EXPECT_EQ(progressive->mVideoInfo.fieldType, 0);
+    EXPECT_EQ(Parameter(*progressive, "KakaduFieldType"), 1);
 }
 
 TEST(Jpeg2000Analysis, PassesTheMasteringDisplayOfPQ) {

@@ -43,6 +43,22 @@ TEST(PictureDescriptorAnalysis, FindsSizeFieldsAndPixelAspect) {
         {"whole macroblocks", kMpeg2, [](Set& s) { s.Put("StoredHeight", 1088); }, 1920, 1080, 0, 1, 1},
         {"whole macroblocks in fields", kMpeg2, [](Set& s) { s.Put("FrameLayout", 1).Put("StoredHeight", 544); }, 1920,
          1080, 1, 1, 1},
+        {"fields whose frame's height is stored", kMpeg2, [](Set& s) { s.Put("FrameLayout", 1); }, 1920, 1080, 1, 1, 1},
+        {"mixed fields", kMpeg2, [](Set& s) { s.Put("FrameLayout", 3).Put("FieldDominance", 2); }, 1920, 1080, 2, 1, 1},
+        {"segments", kMpeg2, [](Set& s) { s.Put("FrameLayout", 4).Put("StoredHeight", 540); }, 1920, 1080, 0, 1, 1},
+        {"segments of whole macroblocks", kMpeg2,
+         [](Set& s) {
+             s.Put("FrameLayout", 4).Put("StoredHeight", 544).Put("DisplayWidth", 1920).Put("DisplayHeight", 540);
+         },
+         1920, 1080, 0, 1, 1},
+        {"segments whose frame's height is stored", kMpeg2, [](Set& s) { s.Put("FrameLayout", 4); }, 1920, 1080, 0, 1,
+         1},
+        {"narrow segments", kMpeg2,
+         [](Set& s) {
+             s.Put("FrameLayout", 4).Put("StoredWidth", 720).Put("StoredHeight", 288);
+             s.Put("AspectRatio", MSDK::Pro::Types::Rational(4, 3));
+         },
+         720, 576, 0, 16, 15},
         {"no layout, but the shape of a field", kMpeg2,
          [](Set& s) { s.Remove("FrameLayout").Put("StoredHeight", 540); }, 1920, 1080, 1, 1, 1},
         {"XDCAM HD's wide pixels", kXdcam35,

@@ -157,6 +157,8 @@ public:
     std::atomic<uint32_t> mHardwareVendor = kVendorNotChosen;
     bool mIsOldMatroxFile = false; ///< its index names a key frame too late for some frames
     bool mIsInterlaced = false;
+    /// Each picture is stored as two fields or segments, whose height is the stored one in the metadata.
+    bool mIsStoredInHalves = false;
     bool mIsColorManaged = false;                 ///< the host converts the colours of this source
     std::atomic<bool> mUseHardwareDecode = false; ///< cleared when the hardware refuses a frame
     bool mInterpretAsLegalRange = false;          ///< the stream says full range and is wrong
@@ -169,6 +171,8 @@ protected:
     /** The first step of every analysis: size, field order, pixel aspect, depth and rate from the picture descriptor.
      *  False without a picture descriptor, coding label or rate, and for a size that no picture has. */
     bool AnalyzePictureDescriptor();
+    /// Whether the picture descriptor says that both halves of a picture were taken at one time.
+    bool HasProgressiveLayout() const;
     /// Writes the pixel aspect that `mAspectRatio` means for the record's size.
     void UpdatePixelAspect();
     /// Some writers round the width up to whole macroblocks. Where that is all the difference, the stream's own holds.

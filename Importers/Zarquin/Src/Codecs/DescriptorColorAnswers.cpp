@@ -118,7 +118,7 @@ VmPixelFormat EssenceDescriptor::SelectBiPlanarPixelFormat(bool forceFullRange) 
     const auto* cdci = GetPictureDescriptorAs<Structural::CDCIEssenceDescriptor>();
     const bool isRangeOpen = cdci && (!cdci->colorRange() || std::has_single_bit(cdci->colorRange()->value()));
     const bool full = IsFullRange(forceFullRange) || (mBitstreamFullRange && isRangeOpen && !IsSonyFile(*mFileContext));
-    const bool progressive = ValueOr(mFileContext->mPictureDescriptor->frameLayout(), 1) == 0;
+    const bool progressive = HasProgressiveLayout();
     if (GetChromaSubsamplingKind(*mFileContext) != kChroma420) {
         mPixelFormat = full ? "y21f"_format : "y210"_format;
     } else if (GetComponentDepth(*mFileContext) == 8) {

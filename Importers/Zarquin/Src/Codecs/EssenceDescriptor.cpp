@@ -38,7 +38,7 @@ uint32_t EssenceDescriptor::AdjustForDisplayHeight() {
     if (displayHeight == 0) return 0;
     const auto storedHeight = ValueOr(picture.storedHeight(), uint32_t{0});
     if (storedHeight > displayHeight) {
-        mVideoInfo.height = static_cast<int32_t>(mVideoInfo.fieldType != 0 ? 2 * displayHeight : displayHeight);
+        mVideoInfo.height = static_cast<int32_t>(mIsStoredInHalves ? 2 * displayHeight : displayHeight);
         UpdatePixelAspect();
     }
     return storedHeight;

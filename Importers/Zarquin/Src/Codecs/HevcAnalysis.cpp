@@ -63,7 +63,7 @@ bool HEVCLongGop_EssenceDescriptor::AnalyzeLongGop(bool is422) {
 
     const uint32_t gamma = CheckForSLOGColorSpace();
     const bool full = IsMetadataFullRange() || gamma != kNoSonyGamma;
-    const bool progressive = ValueOr(mFileContext->mPictureDescriptor->frameLayout(), 1) == 0;
+    const bool progressive = HasProgressiveLayout();
     if (is422) {
         mPixelFormat = full ? "y21f"_format : "y210"_format;
     } else if (GetComponentDepth(*mFileContext) == 10) {

@@ -97,7 +97,7 @@ void IMXEssenceDescriptor::AdjustForStoredSize() {
     if (storedWidth != 720 || mVideoInfo.width >= storedWidth) return;
     // The record shows the clean aperture; what is stored has the lines of the vertical blanking above the picture.
     mVideoInfo.width = 720;
-    const auto storedHeight = ValueOr(picture.storedHeight(), uint32_t{0}) * (mVideoInfo.fieldType != 0 ? 2 : 1);
+    const auto storedHeight = ValueOr(picture.storedHeight(), uint32_t{0}) * (mIsStoredInHalves ? 2 : 1);
     if (storedHeight == 512) mVideoInfo.height = 486;
     if (storedHeight == 608) mVideoInfo.height = 576;
 }

@@ -120,7 +120,7 @@ bool J2KEssenceDescriptor::Analyze() {
     if (!AnalyzePictureDescriptor()) return false;
     mVideoInfo.subtypeCode = "jp2c"_codec;
     mCodec = "kaka"_codec;
-    if (mVideoInfo.fieldType != 0 && !HasBothFieldsInFirstFrame()) return false;
+    if (mIsStoredInHalves && !HasBothFieldsInFirstFrame()) return false;
     if (mSupport) mSupport->LocateGlobalHDRData();
     if (const auto frame = ReadFirstFrame()) TakeStreamWidth(ReadWidth({frame->GetData(), frame->GetSize()}));
 
@@ -138,7 +138,11 @@ bool J2KEssenceDescriptor::Analyze() {
     mDecoderParameters.SetValue("KakaduBitDepth", static_cast<int32_t>(picture.bitDepth));
     mDecoderParameters.SetValue("KakaduComponentOrder", static_cast<int32_t>(picture.componentOrder));
     mDecoderParameters.SetValue("KakaduColorspace", int32_t{picture.isXYZ});
-    mDecoderParameters.SetValue("KakaduFieldType", int32_t{mVideoInfo.fieldType});
+    // The decoder weaves the halves of a picture in this order, also where they were taken at one time.
+    constexpr int32_t kUpperFieldFirst = 1, kLowerFieldFirst = 2;
+    const bool isUpperFirst = ValueOr(mFileContext->mPictureDescriptor->fieldDominance(), 1) == 1;
+    const int32_t order = isUpperFirst ? kUpperFieldFirst : kLowerFieldFirst;
+    mDecoderParameters.SetValue("KakaduFieldType", mIsStoredInHalves ? order : int32_t{mVideoInfo.fieldType});
     mVideoInfo.bitsPerComponent = picture.bitDepth;
     const bool isPQ = PassMasteringData();
     mAnalysisText +=

@@ -116,7 +116,6 @@ bool MPEG2LongGop_EssenceDescriptor::AnalyzeLongGop(bool is422) {
     if (HasAncPacketsDescriptor(*mFileContext)) mDecodeFormats.push_back({width, height, "@ANC"_format});
     if (HasVbiDataDescriptor(*mFileContext)) mDecodeFormats.push_back({width, height, "@VBI"_format});
 
-    const auto& picture = *mFileContext->mPictureDescriptor;
     const auto* mpeg = GetPictureDescriptorAs<Structural::MPEG2VideoDescriptor>();
     if (mpeg) mBitRate = ValueOr(mpeg->bitRate(), mBitRate);
     if (is422) {
@@ -125,7 +124,7 @@ bool MPEG2LongGop_EssenceDescriptor::AnalyzeLongGop(bool is422) {
         constexpr uint8_t kInterlaced = 2;
         mPixelFormat = mpeg->codedContentType()->value() == kInterlaced ? "yvi7"_format : "yv17"_format;
     } else {
-        mPixelFormat = ValueOr(picture.frameLayout(), 1) == 0 ? "yv17"_format : "yvi7"_format;
+        mPixelFormat = HasProgressiveLayout() ? "yv17"_format : "yvi7"_format;
     }
 
     DescribeLongGop(is422);

@@ -99,9 +99,9 @@ bool ProResEssenceDescriptor::ReadHeader(ProResHeaderInfo& header) {
     if (mFileContext->mCompanyName == u"ARRI") {
         const auto& picture = *mFileContext->mPictureDescriptor;
         if (picture.storedWidth() && picture.storedHeight()) {
-            const int32_t fields = mVideoInfo.fieldType != 0 ? 2 : 1;
+            const int32_t parts = mIsStoredInHalves ? 2 : 1;
             mVideoInfo.width = static_cast<int32_t>(picture.storedWidth()->value());
-            mVideoInfo.height = static_cast<int32_t>(picture.storedHeight()->value()) * fields;
+            mVideoInfo.height = static_cast<int32_t>(picture.storedHeight()->value()) * parts;
         }
         mBitRate = BitRateForFrameSize(size);
     }
