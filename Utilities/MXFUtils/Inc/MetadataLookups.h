@@ -17,7 +17,10 @@ using PartitionMetadataPtr = std::shared_ptr<MSDK::Pro::Metadata::PartitionMetad
 
 /// The package that the clip is played from.
 Structural::MaterialPackage* FindMaterialPackage(const Structural::Preface* preface);
+/// The first one with pictures; in a file without pictures the first of all.
 Structural::EssenceContainerData* GetFirstEssenceContainerData(const Structural::Preface* preface);
+/// Its place among the essence containers.
+uint32_t GetFirstEssenceContainerIndex(const Structural::Preface* preface);
 Structural::TimelineTrack* FindPictureTrack(const Structural::Preface* preface);
 bool IsArriRawFile(const Structural::Preface* preface);
 /// `kind`: 2 for the newer of the SMPTE labels, 1 for the others, 0 with the answer false.
@@ -49,7 +52,7 @@ bool FindTimecodeComponent(const Structural::GenericPackage* package,
 // ---- In all the metadata
 
 Structural::GenericPictureEssenceDescriptor* FindPictureDescriptor(PartitionMetadataPtr metadata);
-/// Of the first essence container.
+/// Of the container that GetFirstEssenceContainerData answers.
 Structural::GenericSoundEssenceDescriptor* FindSoundDescriptor(PartitionMetadataPtr metadata, uint32_t trackID,
                                                                bool anyTrack);
 bool MetadataLacksSoundDescriptor(PartitionMetadataPtr metadata);

@@ -51,6 +51,15 @@ TimelineTrack* FindTimelineTrack(const GenericPackage* package, Test&& test) {
     return nullptr;
 }
 
+Track* FindPictureTrackIn(const EssenceContainerData* container) {
+    const GenericPackage* package = container ? container->linkedPackage() : nullptr;
+    for (uint32_t i = 0; package && i < package->tracksCount(); ++i) {
+        const UniversalLabel* definition = GetDataDefinition(package->track(i));
+        if (definition && IsPicture(*definition)) return package->track(i);
+    }
+    return nullptr;
+}
+
 const GenericPackage* GetFirstLinkedPackage(const PartitionMetadataPtr& metadata) {
     const EssenceContainerData* container = GetFirstEssenceContainerData(findPreface(metadata));
     return container ? container->linkedPackage() : nullptr;
@@ -93,21 +102,18 @@ MaterialPackage* FindMaterialPackage(const Preface* preface) {
 
 EssenceContainerData* GetFirstEssenceContainerData(const Preface* preface) {
     const ContentStorage* storage = preface ? preface->contentStorage() : nullptr;
-    return storage ? storage->essenceContainerData(0) : nullptr;
+    return storage ? storage->essenceContainerData(GetFirstEssenceContainerIndex(preface)) : nullptr;
+}
+
+uint32_t GetFirstEssenceContainerIndex(const Preface* preface) {
+    const ContentStorage* storage = preface ? preface->contentStorage() : nullptr;
+    for (uint32_t i = 0; storage && i < storage->essenceContainerDataCount(); ++i)
+        if (FindPictureTrackIn(storage->essenceContainerData(i))) return i;
+    return 0;
 }
 
 TimelineTrack* FindPictureTrack(const Preface* preface) {
-    const ContentStorage* storage = preface ? preface->contentStorage() : nullptr;
-    for (uint32_t i = 0; storage && i < storage->essenceContainerDataCount(); ++i) {
-        const EssenceContainerData* container = storage->essenceContainerData(i);
-        const GenericPackage* package = container ? container->linkedPackage() : nullptr;
-        for (uint32_t t = 0; package && t < package->tracksCount(); ++t) {
-            Track* track = package->track(t);
-            const UniversalLabel* definition = GetDataDefinition(track);
-            if (definition && IsPicture(*definition)) return dynamic_cast<TimelineTrack*>(track);
-        }
-    }
-    return nullptr;
+    return dynamic_cast<TimelineTrack*>(FindPictureTrackIn(GetFirstEssenceContainerData(preface)));
 }
 
 bool IsArriRawFile(const Preface* preface) {

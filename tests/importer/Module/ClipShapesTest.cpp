@@ -278,6 +278,36 @@ TEST(ClipShapes, FramesOfOneSizeMayLieInSeveralPartitions) {
         }
 }
 
+// ---- One container for each track
+
+TEST(ClipShapes, TheContainerWithThePicturesMayStandAnywhere) {
+    const HostedImporter importer;
+    const std::pair<const char*, int64_t> clips[] = {
+        {"h264-closed.h264", 12}, {"ntsc-non-drop.mxf", 13}, {"dnxhr-narrow.mxf", 3}};
+    for (const auto& [name, frames] : clips)
+        for (const std::vector<uint32_t>& order : {std::vector<uint32_t>{1, 0, 2}, {1, 2, 0}, {2, 1, 0}}) {
+            SCOPED_TRACE(name + std::to_string(order[0]) + std::to_string(order[1]));
+            const TemporaryFolder folder;
+            const Footage footage(name, frames);
+            ClipOptions options = footage.options;
+            options.adjust = [&](Metadata& metadata) {
+                footage.options.adjust(metadata);
+                std::vector<const Set*> containers;
+                for (const uint32_t i : order) containers.push_back(&metadata.Get("EssenceContainerData", i));
+                metadata["ContentStorage"].Put("EssenceContainerData", containers);
+            };
+            WriteOP1b(folder / "clip.mxf", footage.units, {{}, {}}, options);
+            const DescribedClip clip(importer, folder / "clip.mxf");
+            ASSERT_EQ(clip.information->videoDuration, frames);
+            footage.ExpectPictures(clip, 0);
+            ExpectCountedSamples(clip, 0);
+            const auto count = static_cast<uint32_t>(clip.information->audioDuration);
+            const auto samples = clip.ReadSound(0, count); // the second channel is like the first one
+            ASSERT_EQ(samples.size(), 2 * count);
+            EXPECT_TRUE(std::equal(samples.begin(), samples.begin() + count, samples.begin() + count));
+        }
+}
+
 // ---- Split recordings
 
 struct SplitCase {

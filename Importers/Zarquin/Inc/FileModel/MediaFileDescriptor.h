@@ -117,7 +117,7 @@ public:
     /// Forgets the metadata, here and for other descriptors that have not asked yet: the file has grown.
     void FlushCachedPartitionMetadata();
     std::shared_ptr<MSDK::Pro::Metadata::Structural::Preface> GetPreface();
-    /// The package that describes the first essence container.
+    /// The package that describes the essence container with the pictures, or the first one.
     std::shared_ptr<MSDK::Pro::Metadata::Structural::GenericPackage> GetFirstLinkedPackage();
     std::shared_ptr<MSDK::Pro::Metadata::Structural::TimelineTrack> GetPictureTrack();
     /// Kind and mapping of MSDK::Pro::GenericContainer, chosen when the file was opened.

@@ -10,7 +10,7 @@ namespace Zarquin {
 /// Where one sound track of a file is found again.
 struct AudioTrackEntry {
     uint32_t mContainerIndex = 0; ///< of the EssenceContainerData in the Preface's content storage
-    uint32_t mTrackIndex = 0;     ///< among the tracks of `mTrackKind`; for OP1b files the number of the sound element
+    uint32_t mTrackIndex = 0;     ///< among the tracks of `mTrackKind`; in OP1b files bodies behind `mBodySID`
     uint32_t mTrackKind = 0;      ///< as FindTrackOfLinkedPackage takes it
     uint32_t mNumChannels = 0;
     /// When not 0, all samples lie in one run that starts at this byte of the file.

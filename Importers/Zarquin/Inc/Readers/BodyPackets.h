@@ -13,8 +13,8 @@ class CustomReader;
 /// others.
 constexpr uint64_t kParameterSetBytes = 512;
 
-/** The first partition with essence: the header partition or, when that has none, the next one of the body that the
- *  header metadata name last. Null when there is none. */
+/** The first partition with essence: the header partition or, when that has none, the next one of the body with the
+ *  pictures. Null when there is none. */
 MSDK::Pro::MXFIO::Partition* FindEssencePartition(CustomReader& reader);
 
 inline bool IsNoFill(const MSDK::Pro::KLV::Packet* packet) { return !MSDK::Pro::KLV::isFill(packet->key()); }

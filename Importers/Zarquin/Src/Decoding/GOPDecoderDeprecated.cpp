@@ -5,6 +5,7 @@
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "Index/IndexTable.h"
+#include "MetadataLookups.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
@@ -192,7 +193,8 @@ int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
     const auto track = mMediaFileDescriptor->GetPictureTrack();
     const auto* rate = track ? track->editRate() : nullptr;
     const ProxyChunk* layout = rate ? FindProxyChunk(*rate) : nullptr;
-    const auto storage = mMediaFileDescriptor->GetContentStorageReader(0);
+    const auto storage = mMediaFileDescriptor->GetContentStorageReader(
+        MXFUtils::GetFirstEssenceContainerIndex(mMediaFileDescriptor->GetPreface().get()));
     if (!layout || frame < 0 || !storage) return host::kOperationFailed;
 
     const int64_t origin = mMediaFileDescriptor->GetPictureOrigin(*mEssenceDescriptor);

@@ -5,6 +5,7 @@
 #include "DOMUtils.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/MXFSupport.h"
+#include "MetadataLookups.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
@@ -214,7 +215,7 @@ bool MediaFileDescriptor::IsHLG() {
     mHLGChecked = true;
     try {
         const auto preface = GetPreface();
-        const auto* picture = FindPictureDescriptor(GetEssenceContainerData(0, preface.get()));
+        const auto* picture = FindPictureDescriptor(MXFUtils::GetFirstEssenceContainerData(preface.get()));
         const UniversalLabel* gamma = picture ? picture->captureGamma() : nullptr;
         mIsHLG = gamma && *gamma == kHLG;
     } catch (const BaseException& exception) {

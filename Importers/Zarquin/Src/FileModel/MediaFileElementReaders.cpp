@@ -153,7 +153,7 @@ std::unique_ptr<ElementReader> MediaFileDescriptor::MakeVideoElementReader() {
         return std::make_unique<CustomClipWrappedVideoElementReader>(reader);
 
     TraceCheckpoint("GetVideoElementReader", 8);
-    const auto storage = GetContentStorageReader(0);
+    const auto storage = GetContentStorageReader(MXFUtils::GetFirstEssenceContainerIndex(preface.get()));
     const Types::Rational rate = track->editRate() ? *track->editRate() : Types::Rational();
     return storage ? storage->elementReader(GetTrackName(*track), 0, -1, GetRate(rate)) : nullptr;
 }

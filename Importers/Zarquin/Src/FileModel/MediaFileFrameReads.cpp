@@ -188,7 +188,9 @@ std::unique_ptr<KLV::Packet> MediaFileDescriptor::ReadDataTrackPacket(int64_t ed
     try {
         const auto package = GetFirstLinkedPackage();
         const auto* track = MXFUtils::FindDataTrack(package.get());
-        const auto storage = track && track->trackNumber() && editUnit >= 0 ? GetContentStorageReader(0) : nullptr;
+        const uint32_t container = MXFUtils::GetFirstEssenceContainerIndex(GetPreface().get());
+        const auto storage =
+            track && track->trackNumber() && editUnit >= 0 ? GetContentStorageReader(container) : nullptr;
         if (!storage) return nullptr;
         const Types::Rational rate = track->editRate() ? *track->editRate() : Types::Rational();
         const auto reader = storage->elementReader(GetTrackName(*track), 0, -1, {rate.numerator(), rate.denominator()});

@@ -251,7 +251,8 @@ int32_t Zarquin::SoundDescription::AddTrack(const Structural::Preface& preface,
     }
 
     if (mIsOp1b) {
-        entry.mTrackIndex = static_cast<uint32_t>(mInfo.mTracks.size());
+        // Its reader counts bodies from the first one with sound, which need not have the lowest number.
+        entry.mTrackIndex = (container.bodySID() ? container.bodySID()->value() : 0) - mInfo.mBodySID;
         if (mInfo.mTracks.empty()) MeasureOp1bElement(entry.mNumChannels);
     } else {
         FindSampleRun(track, span, entry);

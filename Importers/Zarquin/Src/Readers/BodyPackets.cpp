@@ -1,6 +1,7 @@
 #include "Readers/BodyPackets.h"
 
 #include "FileModel/CustomReader.h"
+#include "MetadataLookups.h"
 #include "mxf/StructuralMetadata.h"
 
 namespace Zarquin {
@@ -13,15 +14,8 @@ namespace {
 uint32_t FindBodySID(MXFIO::Partition& header) {
     const auto metadata = header.headerMetadata();
     const auto* preface = metadata ? Structural::findPreface(*metadata) : nullptr;
-    const auto* storage = preface ? preface->contentStorage() : nullptr;
-    uint32_t bodySID = 0;
-    for (uint32_t i = 0; storage && i < storage->packagesCount(); ++i) {
-        const auto* package = dynamic_cast<const Structural::SourcePackage*>(storage->package(i));
-        const auto* uid = package ? package->packageUID() : nullptr;
-        const auto* container = uid ? storage->essenceContainerDataFor(*uid) : nullptr;
-        if (container && container->bodySID()) bodySID = *container->bodySID();
-    }
-    return bodySID;
+    const auto* container = MXFUtils::GetFirstEssenceContainerData(preface);
+    return container && container->bodySID() ? container->bodySID()->value() : 0;
 }
 
 } // namespace

@@ -18,7 +18,7 @@ std::unique_ptr<VBIPacketReader> VBIPacketReader::Create(std::shared_ptr<MediaFi
 
 bool VBIPacketReader::Initialize(MediaFileDescriptor& file) {
     const auto preface = file.GetPreface();
-    const auto* const container = GetEssenceContainerData(0, preface.get());
+    const auto* const container = MXFUtils::GetFirstEssenceContainerData(preface.get());
     const auto* const track = container ? MXFUtils::FindDataTrack(container->linkedPackage()) : nullptr;
     const auto picture = file.GetPictureTrack();
     const auto reader = file.GetReader();
