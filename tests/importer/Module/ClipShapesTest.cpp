@@ -308,6 +308,24 @@ TEST(ClipShapes, TheContainerWithThePicturesMayStandAnywhere) {
         }
 }
 
+// ---- No index
+
+TEST(ClipShapes, OnlyPicturesThatStandAlonePlayWithoutIndex) {
+    const HostedImporter importer;
+    for (const char* name : {"h264-closed.h264", "ntsc-non-drop.mxf", "dnxhr-narrow.mxf", "prores-narrow.mxf"}) {
+        SCOPED_TRACE(name);
+        const TemporaryFolder folder;
+        Footage footage(name, 3);
+        footage.options.index = IndexPlace::none;
+        WriteOP1a(folder / "clip.mxf", footage.units, {{}}, footage.options);
+        HostedClip clip(importer, folder / "clip.mxf");
+        ASSERT_EQ(clip.Open(), host::kNoError);
+        const bool standAlone = std::ranges::none_of(footage.units, [](const AccessUnit& unit) { return !unit.isKey; });
+        ASSERT_EQ(clip.Describe(), standAlone ? host::kNoError : host::kCannotOpenFile);
+        if (standAlone) footage.ExpectPictures(clip, 0);
+    }
+}
+
 // ---- Split recordings
 
 struct SplitCase {

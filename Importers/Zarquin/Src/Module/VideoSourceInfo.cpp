@@ -132,6 +132,9 @@ int32_t Zarquin::GetVideoSourceInfo(size_t segment, host::FileInformationRecord&
     int64_t duration = essence->mDuration;
     if (format.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kProxy)) {
         duration = IndexFrames(*file, bodySID, *essence, isFirst);
+        // Nothing tells where the pictures lie, and nothing will. Other pieces of a split recording still play.
+        const bool isWhole = mContainer->mSegments.size() == 1 && file->HasFooter();
+        if (isWhole && file->GetIndexTable()->GetDuration() == 0) return host::kCannotOpenFile;
     } else if (essence->mStreamFlags & EssenceDescriptor::kAvcIntra && file->HasFooter()) {
         MeasureEditUnits(*file, bodySID, format);
     }
