@@ -63,8 +63,10 @@ std::optional<Templates::Rational<int32_t>> EditUnits::indexRate() {
 std::optional<EditUnits::IndexedUnit> EditUnits::indexed(uint64_t unit) {
     const auto* const segment = segmentOf(unit);
     if (!segment) return std::nullopt;
-    if (const uint64_t size = segment->editUnitByteCount() ? segment->editUnitByteCount()->value() : 0; size != 0)
-        return unit > INT64_MAX / size ? std::nullopt : std::optional(IndexedUnit{unit * size, size, nullptr});
+    if (const uint64_t size = segment->editUnitByteCount() ? segment->editUnitByteCount()->value() : 0; size != 0) {
+        const auto streamOffset = segment->constantStreamOffset(static_cast<int64_t>(unit));
+        return streamOffset ? std::optional(IndexedUnit{*streamOffset, size, nullptr}) : std::nullopt;
+    }
 
     // Some writers give each field an entry.
     const uint64_t entriesPerUnit = std::max<uint64_t>(segment->indexEntryCount() / segment->duration(), 1);
@@ -98,8 +100,27 @@ std::optional<uint64_t> EditUnits::placeOf(const IndexedUnit& unit) {
     return offset;
 }
 
+/** Adds the parameter sets in the first unit, when the index leaves them out: then another unit, behind it, does not
+ *  begin where it should. */
+void EditUnits::addUncountedBytes(IndexedUnit& unit) {
+    if (!mUncountedBytes && !mOpeningKey) firstElement();
+    const auto opensAt = [&](uint64_t streamOffset) {
+        const auto offset = placeOf({streamOffset, unit.size, nullptr});
+        try {
+            const auto element = offset ? elementAt(*offset) : std::nullopt;
+            return element && element->header.key == mOpeningKey;
+        } catch (const Exceptions::InvalidFormat&) {
+            return false; // no packet begins there
+        }
+    };
+    for (const uint64_t bytes : {uint64_t{0}, IndexTables::kParameterSetBytes})
+        if (!mUncountedBytes && opensAt(unit.streamOffset + bytes)) mUncountedBytes = bytes;
+    unit.streamOffset += mUncountedBytes.value_or(0);
+}
+
 std::optional<EditUnits::Place> EditUnits::find(uint64_t unit) {
-    if (const auto known = indexed(unit)) {
+    if (auto known = indexed(unit)) {
+        if (!known->entry && unit > 0) addUncountedBytes(*known);
         const auto offset = placeOf(*known);
         return offset ? std::optional(Place{*offset, known->entry}) : std::nullopt;
     }
@@ -113,7 +134,9 @@ std::optional<uint64_t> EditUnits::bodyStart() const {
 
 std::optional<EditUnits::Element> EditUnits::firstElement() {
     const auto start = bodyStart();
-    return start ? elementAt(*start) : std::nullopt;
+    const auto first = start ? elementAt(*start) : std::nullopt;
+    if (first) mOpeningKey = first->header.key;
+    return first;
 }
 
 std::optional<EditUnits::Element> EditUnits::elementAt(uint64_t offset) {
@@ -137,7 +160,9 @@ std::optional<EditUnits::Element> EditUnits::elementAt(uint64_t offset) {
 
 bool EditUnits::isClipWrapped(const Element& element) {
     const auto unit = indexed(0);
-    return unit && unit->size != 0 && element.header.valueLength > unit->size;
+    if (!unit || unit->size == 0) return false;
+    // One size for all leaves out what only the first one has.
+    return unit->entry ? element.header.valueLength > unit->size : element.header.valueLength >= 2 * unit->size;
 }
 
 std::optional<uint64_t> EditUnits::nextUnitBehind(uint64_t offset) {

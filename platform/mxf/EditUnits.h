@@ -63,6 +63,7 @@ private:
     void readIndexOf(Partition& partition);
     const IndexTables::IndexTableSegment* segmentOf(uint64_t unit);
     std::optional<uint64_t> placeOf(const IndexedUnit& unit);
+    void addUncountedBytes(IndexedUnit& unit);
     std::optional<uint64_t> walkTo(uint64_t unit);
     bool startWalk();
     uint64_t constantSize() const;
@@ -80,6 +81,8 @@ private:
     Partition* mLastIndexPartition = nullptr;
     std::vector<uint64_t> mWalked; // places of the units from `mFirstWalked` on
     uint64_t mFirstWalked = 0;
+    std::optional<KLV::Key> mOpeningKey;     // of all units
+    std::optional<uint64_t> mUncountedBytes; // none before another unit than the first was found
 };
 
 } // namespace MSDK::Pro::MXFIO

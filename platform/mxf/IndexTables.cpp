@@ -222,6 +222,15 @@ uint64_t IndexTableSegment::duration() const {
     return mEditUnitByteCount && *mEditUnitByteCount != 0 ? kEndless : 0;
 }
 
+std::optional<uint64_t> IndexTableSegment::constantStreamOffset(int64_t position) const {
+    const uint64_t size = mEditUnitByteCount ? mEditUnitByteCount->value() : 0;
+    const uint64_t before = mStreamStart.value_or(0);
+    const int64_t first = mStreamStart ? start() : 0;
+    if (size == 0 || position < first || before > INT64_MAX) return std::nullopt;
+    const uint64_t units = static_cast<uint64_t>(position) - static_cast<uint64_t>(first);
+    return units > (INT64_MAX - before) / size ? std::nullopt : std::optional(before + units * size);
+}
+
 struct IndexTableSegment::Layout {
     uint64_t slices = 0;
     uint64_t positions = 0;
@@ -341,10 +350,26 @@ void IndexTable::add(std::unique_ptr<IndexTableSegment> segment, bool checkOverl
         if (findLocked(start) || (next != mByStart.end() && covers(*segment, next->first)))
             throw Exceptions::InvalidIndexSegment("an index segment overlaps another one");
     }
+    segment->mStreamStart = endBefore(*segment);
     mLongest = std::max(mLongest, segment->duration());
     const auto [entry, added] = mByStart.try_emplace(start, segment.get());
     if (!added && segment->duration() > entry->second->duration()) entry->second = segment.get();
     mSegments.push_back(std::move(segment));
+}
+
+/** Where the segments before this one end, which may differ in size from it. Those that are not in the table are taken
+ *  to have its own size. */
+std::optional<uint64_t> IndexTable::endBefore(const IndexTableSegment& segment) const {
+    const auto next = mByStart.lower_bound(segment.start());
+    const uint64_t size = segment.mEditUnitByteCount ? segment.mEditUnitByteCount->value() : 0;
+    if (size == 0 || next == mByStart.begin()) return std::nullopt;
+    const IndexTableSegment& before = *std::prev(next)->second;
+    const uint64_t distance = static_cast<uint64_t>(segment.start()) - static_cast<uint64_t>(before.start());
+    const uint64_t units = std::min(distance, before.duration());
+    if (units == 0) return std::nullopt;
+    if (before.indexEntryCount() != 0) return before.mEntries.back().streamOffset() + (distance - units + 1) * size;
+    const auto last = before.constantStreamOffset(before.start() + static_cast<int64_t>(units - 1));
+    return last ? std::optional(*last + *before.mEditUnitByteCount + (distance - units) * size) : std::nullopt;
 }
 
 const IndexTableSegment* IndexTable::find(int64_t position) const {

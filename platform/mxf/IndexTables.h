@@ -11,6 +11,10 @@ namespace MSDK::Pro::IndexTables {
 
 bool isIndexTableSegment(const KLV::Key& key);
 
+/** Bytes of the parameter sets that recorders write before the first picture only, which is so much longer than the
+ *  others. An index that gives all edit units one size does not count them. */
+constexpr uint64_t kParameterSetBytes = 512;
+
 /** One edit unit. */
 class IndexEntry {
 public:
@@ -145,6 +149,9 @@ public:
     static constexpr uint64_t kEndless = UINT64_MAX;
     int64_t start() const { return mStartPosition ? mStartPosition->value() : 0; }
     uint64_t duration() const;
+    /** Where one of its edit units begins in the essence stream, when all have the same size; none beyond all reason.
+     *  Only a table knows what lies before the segment: without one, or without segments before, all have that size. */
+    std::optional<uint64_t> constantStreamOffset(int64_t position) const;
 
     uint64_t indexEntryCount() const { return mEntries.size(); }
     const IndexEntry& indexEntry(uint64_t i) const;
@@ -161,6 +168,7 @@ public:
     const DeltaEntryArray* deltaEntryArray() const { return mDeltaEntries.size() ? &mDeltaEntries : nullptr; }
 
 private:
+    friend class IndexTable;
     /// Sizes of what `serialize` writes.
     struct Layout;
     Layout layout() const;
@@ -188,6 +196,8 @@ private:
     std::optional<Types::UInt8> mPosTableCount;
     DeltaEntryArray mDeltaEntries;
     std::vector<IndexEntry> mEntries;
+    /// Where the first edit unit begins, when all have the same size and the table has segments before this one.
+    std::optional<uint64_t> mStreamStart;
 };
 
 /** The segments of one body, in the order of their start positions.
@@ -217,6 +227,7 @@ private:
     const uint32_t mBodySID;
     mutable std::mutex mMutex;
     const IndexTableSegment* findLocked(int64_t position) const;
+    std::optional<uint64_t> endBefore(const IndexTableSegment& segment) const;
 
     std::map<int64_t, const IndexTableSegment*> mByStart;
     uint64_t mLongest = 0; // duration of any segment: none that starts further back reaches a position

@@ -308,14 +308,15 @@ uint64_t Reader::walkBody(uint64_t& cursor, uint64_t unitSize) {
     return 0;
 }
 
-/// What the partition's first index-table segment says of this body; 0 when its edit units differ in size.
+/// What the partition's first index-table segments say of this body; 0 when its edit units differ in size.
 uint64_t Reader::constantUnitSize(Partition& partition, uint32_t bodySID) {
     std::optional<uint64_t> cursor;
     try {
-        if (const auto packet = partition.nextIndexTableSegmentsKLV(cursor)) {
+        while (const auto packet = partition.nextIndexTableSegmentsKLV(cursor)) {
             const IndexTables::IndexTableSegment segment(*packet);
-            if (segment.bodySID() && *segment.bodySID() == bodySID && segment.editUnitByteCount())
-                return *segment.editUnitByteCount();
+            const bool isOurs = segment.bodySID() && *segment.bodySID() == bodySID && segment.editUnitByteCount();
+            // The first edit unit may have a size and a segment of its own.
+            if (!isOurs || segment.duration() != 1) return isOurs ? segment.editUnitByteCount()->value() : 0;
         }
     } catch (const Exceptions::IOError&) {
         throw;

@@ -200,8 +200,9 @@ std::optional<TrackReader::Part> FrameWrappedReader::current() {
 
 std::optional<Element> FrameWrappedReader::expectedElement(const EditUnits::Place& unit) {
     const auto slices = unit.entry ? unit.entry->sliceOffsets() : std::span<const uint32_t>();
-    const TrackHistory& last = *mTrack;
-    if (!last.isAtSamePlace || !last.key || last.slice > slices.size()) return std::nullopt;
+    const bool knowsOthers = mUnit > 0 && mTrack->last.key;
+    const TrackHistory::Place& last = knowsOthers ? mTrack->last : mTrack->inFirstUnit;
+    if (!mTrack->isAtSamePlace || !last.key || last.slice > slices.size()) return std::nullopt;
     const uint64_t offset = unit.offset + (last.slice ? slices[last.slice - 1] : 0) + last.delta;
     try {
         const auto element = mUnits->elementAt(offset);
@@ -209,16 +210,17 @@ std::optional<Element> FrameWrappedReader::expectedElement(const EditUnits::Plac
     } catch (const Exceptions::InvalidFormat&) {
         // No packet begins there.
     }
-    mTrack->isAtSamePlace = false;
+    if (knowsOthers) mTrack->isAtSamePlace = false;
     return std::nullopt;
 }
 
 void FrameWrappedReader::remember(const EditUnits::Place& unit, const Element& element) {
     const auto slices = unit.entry ? unit.entry->sliceOffsets() : std::span<const uint32_t>();
-    mTrack->key = element.header.key;
-    mTrack->delta = element.offset - unit.offset;
-    mTrack->slice = std::ranges::upper_bound(slices, mTrack->delta) - slices.begin();
-    if (mTrack->slice != 0) mTrack->delta -= slices[mTrack->slice - 1];
+    TrackHistory::Place& place = mUnit > 0 ? mTrack->last : mTrack->inFirstUnit;
+    place.key = element.header.key;
+    place.delta = element.offset - unit.offset;
+    place.slice = std::ranges::upper_bound(slices, place.delta) - slices.begin();
+    if (place.slice != 0) place.delta -= slices[place.slice - 1];
 }
 
 /** One element holds the pictures or data of the whole clip; the index cuts it. */
@@ -237,6 +239,7 @@ private:
     void goTo(uint64_t position) override { mUnit = mRates.storedOf(position); }
     std::optional<Part> current() override;
     void advance() override { ++mUnit; }
+    uint64_t uncountedBytes();
 
     const Element mClip;
     const RateConversion mRates;
@@ -244,16 +247,23 @@ private:
     uint64_t mUnit = 0;
 };
 
+/// The parameter sets before the first picture, when the index leaves them out. The length of the clip tells.
+uint64_t ClipWrappedReader::uncountedBytes() {
+    auto others = mUnits->indexed(1);
+    if (!others) others = mUnits->indexed(0);
+    const uint64_t length = mClip.header.valueLength;
+    if (!others || others->entry || others->size == 0 || length < others->streamOffset) return 0;
+    const uint64_t uncounted = (length - others->streamOffset) % others->size;
+    return uncounted == IndexTables::kParameterSetBytes ? uncounted : 0;
+}
+
 std::optional<TrackReader::Part> ClipWrappedReader::current() {
     const auto unit = mUnit < mEnd ? mUnits->indexed(mUnit) : std::nullopt;
     if (!unit) return std::nullopt;
     const uint64_t length = mClip.header.valueLength;
     Part part{mUnit, mClip, unit->streamOffset, unit->size, unit->entry};
     if (!unit->entry) {
-        // Parameter sets before the first picture make it longer than the others.
-        constexpr uint64_t kParameterSets = 512;
-        const bool isFirstLonger = length % unit->size == kParameterSets && unit->size > kParameterSets;
-        if (isFirstLonger) (mUnit == 0 ? part.size : part.start) += kParameterSets;
+        (mUnit == 0 ? part.size : part.start) += uncountedBytes();
     } else if (part.size == 0) {
         const auto next = mUnits->indexed(mUnit + 1);
         const uint64_t end = next ? next->streamOffset : length;

@@ -24,12 +24,16 @@ struct TrackHistory {
     std::optional<EditUnits::Element> firstElement;
     bool isClipWrapped = false;
 
-    // Where the last element stood in its unit: how far behind the start of which slice. The next one is looked for
-    // there first, unless units turn out to differ.
+    /// How far behind the start of which slice of its unit an element stood.
+    struct Place {
+        std::optional<KLV::Key> key;
+        size_t slice = 0;
+        uint64_t delta = 0;
+    };
+    // The next element is looked for first where the last one stood, unless units turn out to differ. The first unit
+    // may do so, and counts for itself.
     bool isAtSamePlace = true;
-    std::optional<KLV::Key> key;
-    size_t slice = 0;
-    uint64_t delta = 0;
+    Place inFirstUnit, last;
 };
 
 /** The reader for the way in which the essence of the track is wrapped. Positions count in `rate`; it starts at `first`

@@ -400,7 +400,7 @@ void OP1aWriter::Append(std::span<const AccessUnit> pictures) {
         const uint32_t size = Measure(MakeEditUnit(pictures.back()), mDeltas, sliceOffsets);
         if (mOptions.index == IndexPlace::header) {
             mEditUnitByteCount = size;
-            mFile.WriteIndex(Index(0, 0));
+            WriteConstantIndex(pictures.front());
         }
         if (!mOptions.essenceInHeaderPartition) StartBody();
     }
@@ -473,6 +473,19 @@ IndexSegment OP1aWriter::Index(uint32_t first, uint32_t count) const {
                          .deltas = mDeltas};
     if (!mEditUnitByteCount) segment.entries.assign(mEntries.begin() + first, mEntries.begin() + first + count);
     return segment;
+}
+
+void OP1aWriter::WriteConstantIndex(const AccessUnit& firstPicture) {
+    IndexSegment others = Index(0, 0);
+    if (mOptions.firstUnitHasSegment) {
+        IndexSegment first = others;
+        first.duration = others.start = 1;
+        first.deltas.clear();
+        std::vector<uint32_t> sliceOffsets;
+        first.editUnitByteCount = Measure(MakeEditUnit(firstPicture), first.deltas, sliceOffsets);
+        mFile.WriteIndex(first);
+    }
+    mFile.WriteIndex(others);
 }
 
 void OP1aWriter::WriteIndex() {

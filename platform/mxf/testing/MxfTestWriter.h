@@ -163,6 +163,8 @@ struct ClipOptions {
     // Layout
     FileOptions file{}; ///< essence containers and pattern follow from the rest when they are empty
     IndexPlace index = IndexPlace::following;
+    /// With a constant size: the index has a segment for the first edit unit alone, which tells its true size.
+    bool firstUnitHasSegment = false;
     uint32_t editUnitsPerPartition = 0; ///< 0: one body partition
     bool essenceInHeaderPartition = false;
 
@@ -198,6 +200,7 @@ private:
     void AppendEditUnit(const AccessUnit& picture);
     void StartBody();
     void WriteIndex();
+    void WriteConstantIndex(const AccessUnit& firstPicture);
 
     std::vector<SoundTrack> mSound;
     ClipOptions mOptions;

@@ -12,6 +12,7 @@
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 
@@ -100,6 +101,76 @@ TEST(MediaFileElementReaders, FitTheFile) {
         EXPECT_EQ(GetKind(file.GetAudioElementReader(0)), test.audio);
         if (test.setting) settings.RemoveEntry(test.setting);
     }
+}
+
+TEST(MediaFileElementReaders, AgreeWhereTheFirstPictureIsLonger) {
+    using namespace mxf_testing;
+    // Recorders write the parameter sets once, and leave them out of the size that the index gives, or not.
+    std::vector<AccessUnit> pictures{Bytes(5512, 1)};
+    for (uint8_t i = 2; i < 10; ++i) pictures.emplace_back(Bytes(5000, i));
+    const struct {
+        const char* name;
+        bool firstUnitHasSegment, hasSound, isInOnePartition;
+    } shapes[] = {{"one segment", false, true, true},         {"one segment, mute", false, false, true},
+                  {"two segments", true, true, true},         {"two segments, mute", true, false, true},
+                  {"one segment, parts", false, true, false}, {"two segments, parts", true, true, false}};
+    const struct {
+        const char* reader;
+        bool isFinished, hasIndex;
+    } roads[] = {
+        {"plain", true, false}, {"asynchronous", true, false}, {"measured", false, false}, {"index", false, true}};
+    const test_support::TemporaryFolder folder;
+    for (const auto& shape : shapes)
+        for (const auto& road : roads) {
+            SCOPED_TRACE(std::string(shape.name) + ", " + road.reader);
+            if (!shape.isInOnePartition && road.reader == std::string("asynchronous")) continue;
+            const std::string path = folder / (shape.name + std::string(road.reader));
+            OP1aWriter writer(path, shape.hasSound ? std::vector<SoundTrack>{{}, {}} : std::vector<SoundTrack>(),
+                              {.systemItem = true,
+                               .index = IndexPlace::header,
+                               .firstUnitHasSegment = shape.firstUnitHasSegment,
+                               .editUnitsPerPartition = shape.isInOnePartition ? 0u : 1u});
+            writer.Append(pictures);
+            if (road.isFinished) writer.Finish();
+
+            MediaFileDescriptor file(HSX::FromSystemPath(path), 0);
+            ASSERT_TRUE(file.OpenFile(false));
+            VideoFormatInfo format;
+            format.mCodec = "avci"_codec;
+            file.SetVideoFormatInfo(format);
+            TrackAudioInfo sound;
+            sound.mTracks = {{.mNumChannels = 1}, {.mTrackIndex = 1, .mNumChannels = 1}};
+            sound.mEditRateNum = 25;
+            file.SetTrackAudioInfo(sound);
+            if (road.hasIndex) {
+                file.BeginGrowingFileMonitoring();
+                file.InitializeIndexTable(1, false);
+            }
+            const bool isAsync = road.reader == std::string("asynchronous");
+            auto& settings = zelcore::debug::DebugDatabase::Instance();
+            if (isAsync) settings.SetEntry("Zarquin.EnableAsyncVideoReader", "true");
+            EXPECT_EQ(GetKind(file.GetVideoElementReader()), road.reader);
+            settings.RemoveEntry("Zarquin.EnableAsyncVideoReader");
+
+            for (const size_t i : {8, 7, 0, 1, 4, 2, 3}) {
+                uint64_t size = 0, offset = 0;
+                ASSERT_EQ(file.GetFrameInfo(i, size, offset), host::kNoError) << i;
+                Bytes bytes(size);
+                ASSERT_EQ(file.RawMediaRead(bytes.data(), size, offset), host::kNoError);
+                EXPECT_TRUE(bytes == pictures[i].bytes) << i;
+            }
+            for (uint32_t track = 0; shape.hasSound && track < 2; ++track)
+                for (const uint64_t i : {8, 0, 1, 5}) {
+                    ElementReader* const reader = file.GetAudioElementReader(track);
+                    if (auto* all = dynamic_cast<CustomAudioElementReader*>(reader)) all->SetTrack(track);
+                    ASSERT_TRUE(reader && reader->seekEditUnit(i));
+                    MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit unit;
+                    reader->nextEditUnit(0, unit);
+                    ASSERT_TRUE(unit.packet) << i;
+                    const Bytes sample = MSDK::Pro::DataIO::readBytes(unit.packet->value(), 2);
+                    EXPECT_EQ(sample[0] | sample[1] << 8, (i * 1920) % 65536) << i;
+                }
+        }
 }
 
 TEST(MediaFileElementReaders, SoundTracksHaveReadersOfTheirOwn) {

@@ -278,6 +278,34 @@ TEST(ClipShapes, FramesOfOneSizeMayLieInSeveralPartitions) {
         }
 }
 
+// ---- Parameter sets before the first picture only
+
+TEST(ClipShapes, ParameterSetsMayStandBeforeTheFirstPictureOnly) {
+    constexpr size_t kFirst = 1, kPictures = 4; // the encoder's very first picture has parameter sets of its own
+    const Footage footage("avci100.mxf", kFirst + kPictures);
+    auto pictures = footage.Cut(kFirst, kPictures);
+    for (size_t i = 1; i < pictures.size(); ++i)
+        pictures[i].bytes.erase(pictures[i].bytes.begin(), pictures[i].bytes.begin() + 512);
+    const HostedImporter importer;
+    for (const char* shape : {"one segment", "two segments", "OP-Atom", "Avid OP-Atom"}) {
+        SCOPED_TRACE(shape);
+        const TemporaryFolder folder;
+        ClipOptions options = footage.options;
+        options.index = IndexPlace::header;
+        options.firstUnitHasSegment = std::string_view(shape) == "two segments";
+        const bool isAtom = std::string_view(shape).ends_with("Atom");
+        if (std::string_view(shape).starts_with("Avid")) options.company = u"Avid";
+        if (isAtom)
+            WriteOPAtom(folder / "clip.mxf", pictures, options);
+        else
+            WriteOP1a(folder / "clip.mxf", pictures, {{}}, options);
+        const DescribedClip clip(importer, folder / "clip.mxf");
+        ASSERT_EQ(clip.information->videoDuration, kPictures);
+        footage.ExpectPictures(clip, kFirst);
+        if (!isAtom) ExpectCountedSamples(clip, 0);
+    }
+}
+
 // ---- One container for each track
 
 TEST(ClipShapes, TheContainerWithThePicturesMayStandAnywhere) {

@@ -25,6 +25,7 @@ constexpr Codec kCodecs[] = {
     {"h264", "stream.h264", coding::kAVCHigh, container::kAVCFrames},
     {"hevc", "stream.hevc", UniversalLabel("06.0e.2b.34.04.01.01.0d.04.01.02.02.01.42.20.01"), container::kAVCFrames},
     {"mpeg2-512", "stream.m2v", coding::kMPEG2, container::kMPEGFrames},
+    {"avci", nullptr, coding::kAVCIntra100, container::kAVCFrames},
     {"dnx", nullptr, coding::kDNxHD, container::kVC3Frames},
     {"dv", nullptr, UniversalLabel("06.0e.2b.34.04.01.01.01.04.01.02.02.02.01.02.00"),
      UniversalLabel("06.0e.2b.34.04.01.01.01.0d.01.03.01.02.02.02.01")},

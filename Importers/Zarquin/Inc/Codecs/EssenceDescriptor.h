@@ -178,7 +178,7 @@ protected:
     /// Some writers round the width up to whole macroblocks. Where that is all the difference, the stream's own holds.
     void TakeStreamWidth(int64_t width);
     /// Makes `mRawFrameIndex` where the file allows it, and cuts `mDuration` to the frames that it finds.
-    void IndexFramesOfSize(int64_t frameSize);
+    void IndexFramesOfSize(int64_t frameSize, bool hasParameterSets = false);
     /// Offers half the size where both sides are even.
     void AddHalfSizeDecodeFormat(VmPixelFormat pixelFormat);
 

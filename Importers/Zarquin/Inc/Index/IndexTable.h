@@ -168,7 +168,10 @@ private:
     ReadElement(CustomReader& reader, int64_t storedPosition, const Segment& segment,
                 const std::function<bool(const MSDK::Pro::KLV::Packet*)>& isWanted);
     /// Where the first element of an edit unit begins. Throws InvalidIndexSegment when the segment has no entry for it.
-    static uint64_t GetElementStreamOffset(const Segment& segment, int64_t storedPosition);
+    uint64_t GetElementStreamOffset(const Segment& segment, int64_t storedPosition) const;
+    /// Finds out whether the first edit unit has parameter sets that the index leaves out, once the second one is
+    /// there.
+    void FindUncountedBytes(CustomReader& reader);
 
     // Building
     void BuildIndexTable(CustomReader& reader);
@@ -212,10 +215,9 @@ private:
     std::shared_ptr<const Segment> SearchPartitionsForSegment(int64_t storedPosition);
     /// Adds segments to the table until one holds the position; false when none does.
     bool SearchPartitions(std::shared_ptr<SegmentTable>& table, int64_t storedPosition);
-    /** The partition that holds an edit unit, and the offset of its first element as `gotoBodyRelativePosition` takes
-     *  it. Null when there is none. */
-    Partition* LocatePartition(CustomReader& reader, int64_t storedPosition, const Segment& segment,
-                               uint64_t& elementStreamOffset);
+    /** The partition that holds an edit unit whose first element begins at this place of the essence stream, which
+     *  afterwards is as `gotoBodyRelativePosition` takes it. Null when there is none. */
+    Partition* LocatePartition(CustomReader& reader, const Segment& segment, uint64_t& elementStreamOffset);
     Partition* FindPartitionOfSegment(CustomReader& reader, const Segment& segment, uint64_t& streamOffset);
     Partition* FindPartitionOfOffset(CustomReader& reader, uint64_t& streamOffset);
     /** Whether the partition at this place of the file holds this place of the essence stream. While they record, some
@@ -254,6 +256,8 @@ private:
     std::map<int64_t, GroupOrder> mGroups;     ///< by the stored position of their key frame
     std::map<int64_t, bool> mIFrames;          ///< stored positions of doubtful ones -> plain
     std::optional<bool> mIsClipWrapped;        ///< none before somebody asked
+    /// In the first edit unit, beyond the size that the index gives to all. Negative before somebody asked.
+    std::atomic<int64_t> mUncountedBytes = -1;
     const bool mFixLastEntryTemporalOffset;
     zelcore::threads::RecursiveMutex& mMutex; ///< one of a process-wide pool
     std::shared_ptr<CustomReader> mReader;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "mxf/IndexTables.h"
 #include "mxf/Partitions.h"
 
 #include <cstdint>
@@ -9,9 +10,7 @@ namespace Zarquin {
 
 class CustomReader;
 
-/// Bytes of the parameter sets that recorders write before the first picture only: it is so much longer than the
-/// others.
-constexpr uint64_t kParameterSetBytes = 512;
+using MSDK::Pro::IndexTables::kParameterSetBytes;
 
 /** The first partition with essence: the header partition or, when that has none, the next one of the body with the
  *  pictures. Null when there is none. */

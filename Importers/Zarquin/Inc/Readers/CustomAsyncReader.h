@@ -34,14 +34,13 @@ protected:
         uint32_t GetEnd() const { return offset + MSDK::Pro::KLV::Key::kSize + lengthFieldSize + length; }
     };
 
-    /// Where an edit unit begins in the file.
-    uint64_t GetPlace(uint64_t editUnit) const;
+    /// Where an edit unit has this element in the file.
+    uint64_t GetPlace(uint64_t editUnit, const Element& element) const;
     /// The value of the element's packet at an offset of the file, out of the bytes that were read. Empty when
     /// something else stands there, or not all of it: the essence has ended.
     static std::span<const uint8_t> FindValue(const FileBytes& read, uint64_t offset, const Element& element);
 
     std::optional<Element> mPicture;
-    bool mFirstPictureIsLonger = false; ///< by the parameter sets before it
     std::vector<Element> mSounds;
     std::shared_ptr<HSX::AsyncFileReader> mFileReader;
 
@@ -49,7 +48,8 @@ private:
     void MeasureEditUnit();
 
     uint64_t mEditUnitByteCount = 0;
-    uint64_t mBodyOffset = 0; ///< of edit unit 0 in the file
+    uint64_t mFirstIsLongerBy = 0; ///< bytes of parameter sets in the first picture, beyond that size
+    uint64_t mBodyOffset = 0;      ///< of edit unit 0 in the file
 };
 
 class CustomAsyncVideoReader final : public CustomAsyncReader {

@@ -52,7 +52,7 @@ bool EssenceDescriptor::SetupAvidOpAtomFrameIndex(uint64_t defaultFrameSize) {
         return false;
     }
     if (frameSize == 0 || (sizeInFile == 0 && !isAvid)) return true;
-    IndexFramesOfSize(static_cast<int64_t>(frameSize));
+    IndexFramesOfSize(static_cast<int64_t>(frameSize), true);
     mOpAtomKind = kCompanionsInSameFolder;
     return true;
 }

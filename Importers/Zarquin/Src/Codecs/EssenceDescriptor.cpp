@@ -70,10 +70,10 @@ void EssenceDescriptor::TakeStreamWidth(int64_t width) {
     UpdatePixelAspect();
 }
 
-void EssenceDescriptor::IndexFramesOfSize(int64_t frameSize) {
+void EssenceDescriptor::IndexFramesOfSize(int64_t frameSize, bool hasParameterSets) {
     const int64_t hidden = mDuration > 0 ? std::min(mTrackOrigin, INT64_MAX - mDuration) : 0;
     int64_t stored = mDuration + hidden;
-    mRawFrameIndex = MakeConstantFrameIndex(mSupport.get(), stored, frameSize);
+    mRawFrameIndex = MakeConstantFrameIndex(mSupport.get(), stored, frameSize, hasParameterSets);
     mDuration = stored - std::clamp<int64_t>(stored, 0, hidden);
 }
 

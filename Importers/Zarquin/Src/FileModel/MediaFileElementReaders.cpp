@@ -36,7 +36,7 @@ Templates::Rational<int32_t> GetRate(const Types::Rational& rate) { return {rate
 
 bool IsEnabled(const char* setting) { return zelcore::debug::DebugDatabase::Instance().GetFlag(setting); }
 
-/// Null for a file whose edit units are not all alike: the other readers take it.
+/// Null for a file whose edit units are not all alike: the other readers take it. All must lie in one partition.
 template <class Reader>
 std::unique_ptr<Reader> MakeAsyncReader(const std::shared_ptr<CustomReader>& reader,
                                         const std::shared_ptr<HSX::AsyncFileReader>& file) {
@@ -147,7 +147,7 @@ std::unique_ptr<ElementReader> MediaFileDescriptor::MakeVideoElementReader() {
     if (UsesIndexBasedReader()) return std::make_unique<CustomIndexBasedElementReader>(reader, index);
     TraceCheckpoint("GetVideoElementReader", 7);
     const bool isAvcOrVc3 = kind == avcByteStream || kind == vc3;
-    if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncVideoReader"))
+    if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncVideoReader") && IsEssenceInOnePartition())
         if (auto made = MakeAsyncReader<CustomAsyncVideoReader>(reader, mAsyncFileReader.Get())) return made;
     if ((isAvcOrVc3 || kind == d10) && !HasFooter())
         return std::make_unique<CustomClipWrappedVideoElementReader>(reader);
@@ -179,7 +179,9 @@ ElementReader* MediaFileDescriptor::GetAudioElementReader(uint32_t track) {
         return keep([&] { return std::make_unique<CustomClipWrappedAudioElementReader>(reader); });
     if (isAvcOrVc3 && mAsyncFileReader && audio->HasOneOrigin() && IsEnabled("Zarquin.EnableAsyncAudioReader")) {
         if (dynamic_cast<CustomAsyncAudioReader*>(mAudioElementReader.get())) return mAudioElementReader.get();
-        if (auto made = MakeAsyncReader<CustomAsyncAudioReader>(reader, mAsyncFileReader.Get())) {
+        auto made = IsEssenceInOnePartition() ? MakeAsyncReader<CustomAsyncAudioReader>(reader, mAsyncFileReader.Get())
+                                              : nullptr;
+        if (made) {
             mAudioElementReader = std::move(made);
             return mAudioElementReader.get();
         }

@@ -132,13 +132,15 @@ void MediaFileDescriptor::ReadHeader() {
         ZEL_TRACE("Zarquin", 7,
                   "MXF RIP is present in file: " << UTF16ToUTF8String(mFilePath) << " : " << (mHasRIP ? "yes" : "no"));
     }
-    if (const auto packet = header->nextIndexTableSegmentsKLV()) {
+    while (const auto packet = header->nextIndexTableSegmentsKLV()) {
         const IndexTables::IndexTableSegment segment(*packet);
         const Types::UInt32* byteCount = segment.editUnitByteCount();
         // Segments of edit units that vary in size say 0, also where the size was measured above.
         if (byteCount && *byteCount != 0) mEditUnitByteCount = *byteCount;
-        header->rewind();
+        // The first edit unit may have a size and a segment of its own.
+        if (segment.duration() != 1) break;
     }
+    header->rewind();
 }
 
 void MediaFileDescriptor::ChooseEssenceContainer(const Structural::Preface& preface) {

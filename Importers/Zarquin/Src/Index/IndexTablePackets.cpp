@@ -4,15 +4,21 @@
 #include "FileModel/MXFSupport.h"
 #include "Index/SegmentEntries.h"
 #include "mxf/Exceptions.h"
+#include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/Threads.h"
 
 #include <algorithm>
 #include <cstdlib>
 
 namespace Zarquin {
 
+using MSDK::Pro::Exceptions::InvalidFormat;
 using MSDK::Pro::Exceptions::InvalidIndexSegment;
+using MSDK::Pro::KLV::Key;
 using MSDK::Pro::KLV::Packet;
+using zelcore::debug::ReportFailedCondition;
+using zelcore::threads::ScopedLock;
 
 namespace {
 
@@ -75,15 +81,44 @@ int64_t IndexTable::GetStoredDuration() {
     return mIndexTableTotalEntryCount;
 }
 
-uint64_t IndexTable::GetElementStreamOffset(const Segment& segment, int64_t storedPosition) {
+uint64_t IndexTable::GetElementStreamOffset(const Segment& segment, int64_t storedPosition) const {
     SegmentEntries entries(segment);
     const Entry* entry = entries.Find(storedPosition);
     if (!entry) throw InvalidIndexSegment("no entry for edit unit " + std::to_string(storedPosition));
-    if (segment.deltaEntryCount() == 0) return entry->streamOffset();
+    const bool isComputed = segment.indexEntryCount() == 0;
+    const uint64_t uncounted = isComputed && storedPosition > 0 ? std::max<int64_t>(mUncountedBytes, 0) : 0;
+    if (segment.deltaEntryCount() == 0) return entry->streamOffset() + uncounted;
     const auto& first = segment.deltaEntry(0);
     const auto slices = entry->sliceOffsets();
     const uint32_t slice = first.slice() != 0 && first.slice() <= slices.size() ? slices[first.slice() - 1] : 0;
-    return entry->streamOffset() + first.elementDelta() + slice;
+    return entry->streamOffset() + uncounted + first.elementDelta() + slice;
+}
+
+void IndexTable::FindUncountedBytes(CustomReader& reader) {
+    const ScopedLock lock(mMutex, "IndexTable::FindUncountedBytes");
+    const auto first = FindSegment(0), second = FindSegment(1);
+    if (mUncountedBytes >= 0 || !first || !second) return;
+    // None where nothing is written yet, an empty key where no packet begins.
+    const auto findKey = [&](const Segment& segment, uint64_t streamOffset) -> std::optional<Key> {
+        Partition* partition = LocatePartition(reader, segment, streamOffset);
+        if (!partition) return std::nullopt;
+        partition->gotoBodyRelativePosition(streamOffset);
+        try {
+            auto packet = partition->nextBodyKLV();
+            while (packet && isFill(packet->key())) packet = partition->nextBodyKLV();
+            return packet ? std::optional(packet->key()) : std::nullopt;
+        } catch (const InvalidFormat&) {
+            return Key();
+        }
+    };
+    const auto opening = findKey(*first, GetElementStreamOffset(*first, 0));
+    const uint64_t expected = GetElementStreamOffset(*second, 1);
+    const auto found = findKey(*second, expected);
+    if (!opening) return;
+    if (found != opening && findKey(*second, expected + MSDK::Pro::IndexTables::kParameterSetBytes) == opening)
+        mUncountedBytes = MSDK::Pro::IndexTables::kParameterSetBytes;
+    else if (found)
+        mUncountedBytes = 0;
 }
 
 std::unique_ptr<Packet> IndexTable::GetVideoPacket(const std::shared_ptr<CustomReader>& reader, int64_t storedPosition,
@@ -113,14 +148,19 @@ std::unique_ptr<Packet> IndexTable::ReadElement(CustomReader& reader, int64_t st
                                                 const std::function<bool(const Packet*)>& isWanted) {
     SegmentEntries entries(segment);
     if (!entries.Find(storedPosition)) return nullptr;
-    uint64_t start = 0;
-    Partition* partition = LocatePartition(reader, storedPosition, segment, start);
-    if (!partition) return nullptr;
+    if (segment.indexEntryCount() == 0 && mUncountedBytes < 0) FindUncountedBytes(reader);
+    const uint64_t offset = GetElementStreamOffset(segment, storedPosition);
+    uint64_t start = offset;
+    Partition* partition = LocatePartition(reader, segment, start);
+    if (!partition) {
+        ReportFailedCondition("IndexTable", __LINE__, "Zarquin::IndexTable::ReadElement", "found",
+                              "no partition holds edit unit " + std::to_string(storedPosition));
+        return nullptr;
+    }
 
     // Where an edit unit lacks the element, the next one's would be another picture or other sound.
-    const uint64_t offset = GetElementStreamOffset(segment, storedPosition);
-    const Entry* next = entries.Find(storedPosition + 1);
-    const uint64_t size = next && next->streamOffset() > offset ? next->streamOffset() - offset : UINT64_MAX;
+    const uint64_t end = entries.Find(storedPosition + 1) ? GetElementStreamOffset(segment, storedPosition + 1) : 0;
+    const uint64_t size = end > offset ? end - offset : UINT64_MAX;
 
     partition->gotoBodyRelativePosition(start);
     auto packet = partition->nextBodyKLV();

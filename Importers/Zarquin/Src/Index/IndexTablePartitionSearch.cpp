@@ -70,20 +70,13 @@ bool IndexTable::SearchPartitions(std::shared_ptr<SegmentTable>& table, int64_t 
     });
 }
 
-IndexTable::Partition* IndexTable::LocatePartition(CustomReader& reader, int64_t storedPosition, const Segment& segment,
+IndexTable::Partition* IndexTable::LocatePartition(CustomReader& reader, const Segment& segment,
                                                    uint64_t& elementStreamOffset) {
     ZEL_PROFILE("Zarquin::IndexTable::LocatePartition", kProfilingVolume);
     ScopedLock lock(mMutex);
-    elementStreamOffset = GetElementStreamOffset(segment, storedPosition);
-    Partition* partition = nullptr;
-    if (mReader->rip()) {
-        partition = FindPartitionOfSegment(reader, segment, elementStreamOffset);
-        if (!partition) partition = FindPartitionOfOffset(reader, elementStreamOffset);
-    }
-    if (!partition)
-        zelcore::debug::ReportFailedCondition("IndexTable", __LINE__, "Zarquin::IndexTable::LocatePartition", "found",
-                                              "no partition holds edit unit " + std::to_string(storedPosition));
-    return partition;
+    if (!mReader->rip()) return nullptr;
+    Partition* const partition = FindPartitionOfSegment(reader, segment, elementStreamOffset);
+    return partition ? partition : FindPartitionOfOffset(reader, elementStreamOffset);
 }
 
 /// Looks where the segment came from: it usually lies behind the essence that it indexes.

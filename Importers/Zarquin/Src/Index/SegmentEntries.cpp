@@ -19,9 +19,10 @@ const SegmentEntries::Entry* SegmentEntries::Find(int64_t position) {
     if (!Covers(position)) return nullptr;
     const uint64_t i = static_cast<uint64_t>(position) - static_cast<uint64_t>(mStart);
     if (i < mSegment->indexEntryCount()) return &mSegment->indexEntry(i);
-    if (mEditUnitByteCount == 0 || position < 0 || position > INT64_MAX / mEditUnitByteCount) return nullptr;
+    const auto streamOffset = mSegment->constantStreamOffset(position);
+    if (!streamOffset) return nullptr;
     mComputed.flags(Entry::kRandomAccess);
-    mComputed.streamOffset(static_cast<uint64_t>(position) * mEditUnitByteCount);
+    mComputed.streamOffset(*streamOffset);
     return &mComputed;
 }
 

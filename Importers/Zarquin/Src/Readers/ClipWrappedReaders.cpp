@@ -32,6 +32,7 @@ void CustomClipWrappedElementReader::Measure(Partition& partition) {
     if (!packet) return;
     mPartitions.push_back(&partition);
     const uint64_t firstLength = packet->length();
+    Partition* last = &partition;
     do {
         if (IsSoundElement(packet.get())) {
             const uint64_t offset = packet->keyAbsoluteOffset() - partition.bodyAbsoluteOffset();
@@ -40,7 +41,15 @@ void CustomClipWrappedElementReader::Measure(Partition& partition) {
             ++mSoundElements;
         }
         mEditUnitSize += packet->klvLength();
-        packet = partition.nextBodyKLV();
+        packet = last->nextBodyKLV();
+        // The first partition may hold one edit unit only.
+        Partition* const next =
+            packet || last != &partition ? nullptr : mReader->nextPartition(partition, partition.pack().bodySID());
+        if (next) {
+            next->rewind();
+            packet = next->nextBodyKLV();
+            last = next;
+        }
     } while (packet && !IsPictureElementKey(packet.get()));
 
     mFirstEditUnitIsLarger = packet && firstLength == packet->length() + kParameterSetBytes;

@@ -27,15 +27,20 @@ constexpr uint64_t kLargestEditUnit = uint64_t{1} << 30;
 /// At once, for one request of sound.
 constexpr uint64_t kMostReads = 256;
 
-/// Of the file's edit units. Throws InvalidIndexSegment when they have no common one.
+/// Of the file's edit units; the first one may differ. Throws InvalidIndexSegment when they have no common one.
 uint32_t GetEditUnitByteCount(MXFIO::Partition& header) {
     header.rewind();
-    if (const auto packet = header.nextIndexTableSegmentsKLV()) {
+    uint32_t common = 0, ofFirst = 0;
+    bool isCommon = true;
+    while (const auto packet = isCommon ? header.nextIndexTableSegmentsKLV() : nullptr) {
         const IndexTables::IndexTableSegment segment(*packet);
         if (segment.indexSID()) ZEL_TRACE("CustomAsyncReader", 6, "IndexSID: " << segment.indexSID()->value());
         const Types::UInt32* count = segment.editUnitByteCount();
-        if (count && *count != 0 && segment.deltaEntryCount() != 0) return *count;
+        uint32_t& known = segment.start() == 0 && segment.duration() == 1 ? ofFirst : common;
+        isCommon = count && *count != 0 && segment.deltaEntryCount() != 0 && (known == 0 || known == *count);
+        if (isCommon) known = *count;
     }
+    if (isCommon && (common != 0 || ofFirst != 0)) return common != 0 ? common : ofFirst;
     throw Exceptions::InvalidIndexSegment("Either no edit unit byte count or missing delta entries in the index table "
                                           "in the header partition",
                                           kSourceFile, __LINE__);
@@ -57,25 +62,31 @@ void CustomAsyncReader::MeasureEditUnit() {
     if (!body || mEditUnitByteCount > kLargestEditUnit) return;
     mBodyOffset = body->bodyAbsoluteOffset();
 
+    std::vector<Element> elements;
     for (auto packet = body->nextBodyKLV(); packet; packet = body->nextBodyKLV()) {
         const uint64_t offset = packet->keyAbsoluteOffset() - mBodyOffset;
-        // The second edit unit may begin a little behind its place, never far behind.
-        if (offset + packet->length() > 2 * mEditUnitByteCount) break;
+        // Nothing of the first two edit units lies so far behind, or is as long: this is the whole clip.
+        if (std::max(offset, packet->length()) >= 2 * mEditUnitByteCount) break;
+        if (KLV::isFill(packet->key())) continue;
         const Element element{packet->key(), packet->berLength(), static_cast<uint32_t>(offset),
                               static_cast<uint32_t>(packet->length())};
-        uint32_t number;
-        if (IsPictureElementKey(packet.get())) {
-            mFirstPictureIsLonger = mPicture && mPicture->length == element.length + kParameterSetBytes;
-            if (mPicture) break;
-            mPicture = element;
-        } else if (GetSoundElementNumber(packet.get(), number) && offset < mEditUnitByteCount) {
-            mSounds.push_back(element);
+        const auto inFirst = std::ranges::find(elements, element.key, &Element::key);
+        if (offset >= mEditUnitByteCount && inFirst != elements.end()) {
+            // The second edit unit, which begins behind its place when the first one has the parameter sets.
+            mFirstIsLongerBy = offset - std::min(offset, inFirst->offset + mEditUnitByteCount);
+            break;
         }
+        elements.push_back(element);
+        uint32_t number;
+        if (IsPictureElementKey(packet.get()) && !mPicture) mPicture = element;
+        if (GetSoundElementNumber(packet.get(), number)) mSounds.push_back(element);
     }
 }
 
-uint64_t CustomAsyncReader::GetPlace(uint64_t editUnit) const {
-    return mBodyOffset + GetBytesBefore(editUnit, mEditUnitByteCount);
+uint64_t CustomAsyncReader::GetPlace(uint64_t editUnit, const Element& element) const {
+    const bool isMoved = editUnit > 0 && mPicture && element.offset <= mPicture->offset;
+    return mBodyOffset + GetBytesBefore(editUnit, mEditUnitByteCount) + element.offset +
+           (isMoved ? mFirstIsLongerBy : 0);
 }
 
 std::span<const uint8_t> CustomAsyncReader::FindValue(const FileBytes& read, uint64_t offset, const Element& element) {
@@ -98,8 +109,7 @@ void CustomAsyncReader::nextEditUnit(uint64_t, ElementEditUnit&) {
 void CustomAsyncVideoReader::nextEditUnit(uint64_t, ElementEditUnit& out) {
     out.reset();
     if (!mPicture) return;
-    const uint64_t parameterSets = mFirstPictureIsLonger && mNextEditUnit > 0 ? kParameterSetBytes : 0;
-    const uint64_t place = GetPlace(mNextEditUnit++) + mPicture->offset + parameterSets;
+    const uint64_t place = GetPlace(mNextEditUnit++, *mPicture);
     AsyncReads reads(*mFileReader);
     reads.Queue(place, mPicture->GetEnd() - mPicture->offset);
     ZEL_TRACE("CustomAsyncVideoReader", 9, "Queuing video read at location: " << std::hex << place);
@@ -117,7 +127,7 @@ std::optional<std::vector<FileBytes>> CustomAsyncAudioReader::ReadEditUnits(uint
     const Element &first = mSounds.front(), &last = mSounds.back();
     AsyncReads reads(*mFileReader);
     for (; count > 0; --count) {
-        const uint64_t place = GetPlace(mNextEditUnit++) + first.offset;
+        const uint64_t place = GetPlace(mNextEditUnit++, first);
         const uint32_t size = last.GetEnd() - first.offset;
         reads.Queue(place, size);
         ZEL_TRACE("CustomAsyncAudioReader", 9,
