@@ -12,6 +12,8 @@
 
 #include <gtest/gtest.h>
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <fstream>
 
@@ -77,6 +79,30 @@ TEST(IndexTable, KeyFramesNeedNoMarks) {
     const auto table = MakeTable(path);
     table->SetCodec("avc "_codec);
     ExpectAgreement(*table, LongGOP(pictures), path, std::ssize(pictures));
+}
+
+TEST(IndexTable, PicturesThatToldTheirOrderLeaveNoMemoryBehind) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    auto pictures = SplitElementaryStream(test_support::Clip("h264-16b.h264"));
+    const LongGOP clip(pictures);
+    for (AccessUnit& picture : pictures) picture.delay = 0;
+    // Groups that are read in turn, a little at a time.
+    constexpr int64_t kGroups = 20;
+    const int64_t length = std::ssize(pictures);
+    std::vector<AccessUnit> repeated;
+    for (int64_t i = 0; i < kGroups; ++i) repeated.insert(repeated.end(), pictures.begin(), pictures.end());
+    WriteOP1a(path, repeated);
+    const auto table = MakeTable(path);
+    table->SetCodec("avc "_codec);
+    const auto countBytes = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+    const size_t before = countBytes();
+    for (int64_t display = 0; display < length; ++display)
+        for (int64_t start = 0; start < length * kGroups; start += length)
+            ASSERT_EQ(table->GetStoredPosition(start + display), start + clip.GetStored(display));
+    table->CloseFile();
+    constexpr size_t kBytesOfPicture = 200;
+    EXPECT_LT(countBytes(), before + repeated.size() * kBytesOfPicture);
 }
 
 TEST(IndexTable, AgreesWithThePicturesWhereverTheIndexLies) {

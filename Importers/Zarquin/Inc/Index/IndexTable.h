@@ -254,6 +254,7 @@ private:
     std::atomic<bool> mMarksKeyFrames = false; ///< the index does, or its first one at least
     std::atomic<bool> mLeavesOutOrder = false; ///< a segment has B frames, and says that none is reordered
     std::map<int64_t, GroupOrder> mGroups;     ///< by the stored position of their key frame
+    GroupOrder* mGroupBeingRead = nullptr;     ///< the only one; null for none
     std::map<int64_t, bool> mIFrames;          ///< stored positions of doubtful ones -> plain
     std::optional<bool> mIsClipWrapped;        ///< none before somebody asked
     /// In the first edit unit, beyond the size that the index gives to all. Negative before somebody asked.

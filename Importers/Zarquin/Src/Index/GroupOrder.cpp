@@ -15,8 +15,7 @@ constexpr size_t kUsualHeaders = 4096, kLongestHeaders = 1 << 20;
 
 } // namespace
 
-GroupOrder::GroupOrder(int64_t start, bool isHEVC)
-    : mStart(start), mEnd(start), mHeaders(std::make_unique<PictureOrder>(isHEVC)), mNext(start) {}
+GroupOrder::GroupOrder(int64_t start, bool isHEVC) : mStart(start), mEnd(start), mIsHEVC(isHEVC), mNext(start) {}
 GroupOrder::~GroupOrder() = default;
 GroupOrder::GroupOrder(GroupOrder&&) noexcept = default;
 
@@ -30,9 +29,26 @@ int64_t GroupOrder::GetTemporalOffset(int64_t place, const ReadPicture& read) {
     if (!mHasBFrames || mIsOrderIndexed) return 0;
     // Where a damaged picture belongs shows when all are known that may be shown around it.
     constexpr int64_t kReadAhead = 2 * kMostHeldBack;
-    while (mNext < std::min(mEnd, place + kReadAhead + 2)) ReadNextPicture(read);
+    ReadUntil(std::min(mEnd, place + kReadAhead + 2), read);
     while (!mDamaged.empty() && (mNext == mEnd || mDamaged.front() + kReadAhead < mNext)) PlaceDamagedPicture();
     return mShown.at(place - mStart).storedPosition - place;
+}
+
+void GroupOrder::StopReading() { mHeaders.reset(); }
+
+void GroupOrder::ReadUntil(int64_t end, const ReadPicture& read) {
+    if (mNext < end && !mHeaders) {
+        mHeaders = std::make_unique<PictureOrder>(mIsHEVC);
+        try {
+            for (int64_t known = mStart; known < mNext; ++known) ReadNumber(known, read);
+        } catch (...) {
+            mHeaders.reset();
+            throw;
+        }
+        // Two groups that are read in turn take each other's memory: the farther they are, the less often.
+        end = std::min(mEnd, std::max(end, 2 * mNext - mStart));
+    }
+    while (mNext < end) ReadNextPicture(read);
 }
 
 void GroupOrder::ReadNextPicture(const ReadPicture& read) {

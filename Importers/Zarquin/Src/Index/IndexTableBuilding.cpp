@@ -86,7 +86,7 @@ void IndexTable::Refresh() {
         ReadNewSegments();
     UpdateDuration();
     if (!mSavedToCache) SaveIndexTable();
-    CloseFile();
+    mDataSource->Close();
     ThrowOnFailedRead(reads);
 }
 
@@ -98,6 +98,7 @@ void IndexTable::ReopenFile() {
 void IndexTable::CloseFile() {
     ScopedLock lock(mMutex, "IndexTable::CloseFile");
     if (mDataSource) mDataSource->Close();
+    if (mGroupBeingRead) mGroupBeingRead->StopReading();
 }
 
 void IndexTable::BuildIndexTable(CustomReader& reader) {

@@ -51,8 +51,14 @@ int64_t IndexTable::GetTemporalOffset(int64_t place, const Entry& entry) {
     const bool isLeftOut = entry.temporalOffset() == 0 && mLeavesOutOrder && (IsAVC(mCodec) || IsHEVC(mCodec));
     if (!isLeftOut) return entry.temporalOffset();
     const ScopedLock lock(mMutex, "IndexTable::GetTemporalOffset");
-    return FindGroup(place).GetTemporalOffset(
+    GroupOrder& group = FindGroup(place);
+    const int64_t offset = group.GetTemporalOffset(
         place, [&](int64_t storedPosition, size_t most) { return ReadStartOfPicture(storedPosition, most); });
+    if (group.IsBeingRead() && mGroupBeingRead != &group) {
+        if (mGroupBeingRead) mGroupBeingRead->StopReading();
+        mGroupBeingRead = &group;
+    }
+    return offset;
 }
 
 /// Of a position that the index has.
