@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -18,7 +19,8 @@ constexpr size_t kMostBPictures = 32;
 constexpr size_t kLongestDelay = kMostBPictures + kReorderDepth;
 constexpr int kMostThreads = 16;
 
-constexpr uint8_t kMPEG4Picture = 0xb6;
+constexpr uint8_t kMPEG4Picture = 0xb6, kMPEG2Picture = 0x00, kMPEG2Group = 0xb8;
+constexpr size_t kStartCodeSize = 3;
 
 /// The kind of unit that holds a stream's parameters, in the bits of the mask.
 struct SequenceHeaderUnit {
@@ -32,9 +34,18 @@ constexpr SequenceHeaderUnit kSequenceHeaderUnits[] = {
     {AV_CODEC_ID_MPEG4, 0xf0, 0x20},
 };
 
+/// Parameters that the pictures name by a number may stand anywhere; others stand before the first picture.
+bool HoldsNumberedParameters(uint8_t unit, AVCodecID codec) {
+    constexpr int kH264Sets[] = {Pakrill::kH264SequenceParameterSet, 8, 13}, kHEVCSets[] = {32, 33, 34};
+    return codec == AV_CODEC_ID_H264 ? std::ranges::count(kH264Sets, unit & Pakrill::kH264UnitMask) > 0
+                                     : std::ranges::count(kHEVCSets, unit >> 1 & 0x3f) > 0;
+}
+bool EndsSequenceHeader(uint8_t unit, AVCodecID codec) {
+    return codec == AV_CODEC_ID_MPEG2VIDEO ? unit == kMPEG2Picture || unit == kMPEG2Group : unit == kMPEG4Picture;
+}
+
 /// A unit of proxy files holds many pictures, each with its headers before it.
 void SplitMPEG4(std::span<const uint8_t> unit, std::vector<std::span<const uint8_t>>& pictures) {
-    constexpr size_t kStartCodeSize = 3;
     size_t start = 0;
     bool hasPicture = false;
     for (size_t at = Pakrill::FindNextUnit(unit, 0); at < unit.size(); at = Pakrill::FindNextUnit(unit, at)) {
@@ -81,10 +92,17 @@ bool bufstream::Open(AVCodecID codec) {
     return true;
 }
 
-void bufstream::SetSequenceHeader(std::span<const uint8_t> header) {
-    // Up to the first picture: what follows belongs to another file.
-    const size_t picture = Pakrill::FindUnit(header, 0xff, kMPEG4Picture);
-    mHeader.assign(header.begin(), header.begin() + (picture < header.size() ? picture - 3 : picture));
+void bufstream::SetSequenceHeader(std::span<const uint8_t> streamStart, AVCodecID codec) {
+    mHeader.clear();
+    const bool areNumbered = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC;
+    for (size_t at = Pakrill::FindNextUnit(streamStart, 0), next; at < streamStart.size(); at = next) {
+        next = Pakrill::FindNextUnit(streamStart, at);
+        if (!areNumbered && EndsSequenceHeader(streamStart[at], codec)) break;
+        if (areNumbered && !HoldsNumberedParameters(streamStart[at], codec)) continue;
+        const auto begin = streamStart.begin() + static_cast<ptrdiff_t>(at - kStartCodeSize);
+        const size_t end = next < streamStart.size() ? next - kStartCodeSize : next;
+        mHeader.insert(mHeader.end(), begin, streamStart.begin() + static_cast<ptrdiff_t>(end));
+    }
 }
 
 bool bufstream::HasSequenceHeader(AVCodecID codec) const {
@@ -97,6 +115,7 @@ void bufstream::Rewind() {
     if (mContext && mNext > 0) avcodec_flush_buffers(mContext.get());
     mEarly.clear();
     mNext = 0;
+    mHasBegun = false;
     mIsDrained = false;
     mArePicturesWhole = false;
 }
@@ -125,7 +144,7 @@ bool bufstream::Feed() {
         ++mNext;
         return true;
     }
-    const bool lacksHeader = mNext == 0 && !mHeader.empty() && !HoldsSequenceHeader(picture, mContext->codec_id);
+    const bool lacksHeader = !std::exchange(mHasBegun, true) && !HoldsSequenceHeader(picture, mContext->codec_id);
     const std::span<const uint8_t> header =
         lacksHeader ? std::span<const uint8_t>(mHeader) : std::span<const uint8_t>();
     if (!mPacket) mPacket.reset(av_packet_alloc());

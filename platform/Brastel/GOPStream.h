@@ -27,8 +27,8 @@ public:
     /// From now on the pictures of this buffer count, which must outlive their decoding.
     void SetPictures(std::vector<std::span<const uint8_t>> pictures) { mPictures = std::move(pictures); }
     const std::vector<std::span<const uint8_t>>& GetPictures() const { return mPictures; }
-    /// Parameters for a stream without its own.
-    void SetSequenceHeader(std::span<const uint8_t> header);
+    /// Parameters for groups without their own: the start of their stream, or of another one of the same kind.
+    void SetSequenceHeader(std::span<const uint8_t> streamStart, AVCodecID codec);
 
     /// True when the first picture brings the stream's parameters, or an earlier one did.
     bool HasSequenceHeader(AVCodecID codec) const;
@@ -49,6 +49,7 @@ private:
     std::vector<std::span<const uint8_t>> mPictures;
     std::vector<uint8_t> mHeader;
     bool mKnowsParameters = false; ///< the decoder does, from a picture that it was fed
+    bool mHasBegun = false;        ///< the decoder got a picture since it last began anew
     size_t mNext = 0;              ///< first picture that the decoder hasn't got
     bool mIsDrained = false;
     bool mArePicturesWhole = false; ///< from the latest one on, in the order in which they are shown

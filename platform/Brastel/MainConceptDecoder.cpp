@@ -72,7 +72,7 @@ MainConceptDecoder::~MainConceptDecoder() {
     // Neither the buffer's bytes nor the decoder's pictures outlive their GOP, nor what was lent to a stream.
     mStream->Rewind();
     mStream->SetPictures({});
-    mStream->SetSequenceHeader({});
+    mStream->SetSequenceHeader({}, mState->mCodec);
     sDecoderPool.GiveBack(std::move(mStream));
 }
 
@@ -93,7 +93,9 @@ void MainConceptDecoder::FlushCache() {
     mState->mCurrent.reset();
 }
 
-void MainConceptDecoder::SetSPSData(const uint8_t (&data)[kSPSDataSize]) { mStream->SetSequenceHeader(data); }
+void MainConceptDecoder::SetSPSData(std::span<const uint8_t> streamStart) {
+    mStream->SetSequenceHeader(streamStart, mState->mCodec);
+}
 
 bool MainConceptDecoder::FindSequenceHeader() { return mStream->HasSequenceHeader(mState->mCodec); }
 

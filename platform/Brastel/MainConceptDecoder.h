@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <vector>
 
 class SegmentedMemoryBuffer;
@@ -47,8 +48,6 @@ public:
         uint16_t mFlag = 1;
     };
 
-    static constexpr int32_t kSPSDataSize = 6144;
-
     MainConceptDecoder(std::shared_ptr<bufstream> stream, Parameters& parameters);
     MainConceptDecoder(const MainConceptDecoder&) = delete;
     MainConceptDecoder& operator=(const MainConceptDecoder&) = delete;
@@ -80,8 +79,8 @@ public:
     void SetCompressedBuffer(SegmentedMemoryBuffer* buffer);
     /// Back to the first unit, with no reference pictures.
     void FlushCache();
-    /// Parameters that the stream itself lacks: start of another file of the same kind.
-    void SetSPSData(const uint8_t (&data)[kSPSDataSize]);
+    /// Parameters for groups without their own: the start of their stream, or of another one of the same kind.
+    void SetSPSData(std::span<const uint8_t> streamStart);
 
     /// One plane, or as many as the format has, with the bytes from one row to the next.
     void SetDestinationBuffer(void* const* planes, const int32_t* strides);

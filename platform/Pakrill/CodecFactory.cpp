@@ -23,7 +23,7 @@ constexpr IntraCodec kCodecs[] = {
     {MakeCodecType("avci"), AV_CODEC_ID_H264, 4, true, false, false},
     {MakeCodecType("h264"), AV_CODEC_ID_H264, 1, true, false, false},
     {MakeCodecType("hvci"), AV_CODEC_ID_HEVC, 1, true, false, false},
-    {MakeCodecType("mp2i"), AV_CODEC_ID_MPEG2VIDEO, 1, false, false, true},
+    {MakeCodecType("mp2i"), AV_CODEC_ID_MPEG2VIDEO, 1, true, false, true},
     {MakeCodecType("apch"), AV_CODEC_ID_PRORES, 4, false, true, false},
     {MakeCodecType("apcn"), AV_CODEC_ID_PRORES, 4, false, true, false},
     {MakeCodecType("apco"), AV_CODEC_ID_PRORES, 4, false, true, false},

@@ -16,7 +16,7 @@ CodecErrorType SessionDecompressor::Open(uint32_t, uint32_t, zelmediatypes::Pixe
                                          const zelcore::proplist::PropList& properties) {
     const std::lock_guard lock(mMutex);
     mColorRules = ReadColorRules(properties);
-    mStream.SetSequenceHeader(parameterSets);
+    mStream.SetSequenceHeader(parameterSets, mCodec);
     mIsOpen = mStream.Open(mCodec);
     return mIsOpen ? kCodecNoError : kCodecFailed;
 }

@@ -1,4 +1,5 @@
 #include "host/FrameCache.h"
+#include "host/HostReports.h"
 #include "importer/support/Footage.h"
 #include "importer/support/SoundFiles.h"
 #include "support/FfmpegSound.h"
@@ -186,6 +187,56 @@ TEST(ClipShapes, KeyFramesLookLikeTheOtherPicturesOfTheirGroup) {
     }
 }
 
+// ---- Streams that tell their parameters only once
+
+/// Whether a unit of the stream holds them.
+bool HoldsParameters(std::string_view clip, const uint8_t* unit) {
+    constexpr uint8_t kSequence = 0xB3, kExtension = 0xB5, kPictureExtension = 8;
+    if (clip.starts_with("h264")) return (unit[0] & 0x1F) == 7 || (unit[0] & 0x1F) == 8;
+    if (clip.starts_with("hevc")) return unit[0] >> 1 >= 32 && unit[0] >> 1 <= 34;
+    return unit[0] == kSequence || (unit[0] == kExtension && unit[1] >> 4 < kPictureExtension);
+}
+
+/// Only the first picture keeps them.
+void RemoveParameters(const std::string& clip, std::vector<AccessUnit>& pictures) {
+    constexpr Bytes::value_type kStartCode[] = {0, 0, 1};
+    for (AccessUnit& picture : std::span(pictures).subspan(1)) {
+        Bytes rest;
+        for (auto at = picture.bytes.begin(), end = at; at != picture.bytes.end(); at = end) {
+            end = std::search(at + 3, picture.bytes.end(), std::begin(kStartCode), std::end(kStartCode));
+            if (!HoldsParameters(clip, &at[at[2] == 0 ? 4 : 3])) rest.insert(rest.end(), at, end);
+        }
+        picture.bytes = std::move(rest);
+    }
+}
+
+TEST(ClipShapes, GroupsWithoutParametersHaveThoseOfTheFirstPicture) {
+    const struct {
+        const char* clip;
+        size_t frames;
+        bool isOrderIndexed = true;
+    } cases[] = {{"ntsc-non-drop.mxf", 43},       {"h264-open.h264", 45}, {"h264-open.h264", 45, false},
+                 {"h264-closed.h264", 36, false}, {"hevc.hevc", 25},      {"hevc.hevc", 25, false}};
+    const HostedImporter importer;
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.clip + std::to_string(test.isOrderIndexed));
+        const TemporaryFolder folder;
+        Footage footage(test.clip, test.frames);
+        RemoveParameters(test.clip, footage.units);
+        // ffmpeg marks key frames by the parameters in them, and does not note the order of H.264.
+        for (AccessUnit& picture : std::span(footage.units).subspan(1))
+            if (picture.isKey) picture.flags = 0;
+        for (AccessUnit& picture : footage.units)
+            if (!test.isOrderIndexed) picture.delay = 0;
+        WriteOP1a(folder / "clip.mxf", footage.units, {}, footage.options);
+        host::HostReports::Instance().Clear();
+        const DescribedClip clip(importer, folder / "clip.mxf");
+        ASSERT_EQ(clip.information->videoDuration, std::ssize(footage.units));
+        footage.ExpectPictures(clip, 0);
+        EXPECT_TRUE(host::HostReports::Instance().GetEvents().empty());
+    }
+}
+
 // ---- Small copies that cameras make of their recordings
 
 struct ProxyCase {
@@ -363,12 +414,15 @@ struct SplitCase {
     int64_t leading = 0;       ///< pictures that cannot be shown
     Types::Rational rate{25, 1};
     int64_t origin = 0; ///< of each piece but the first, which repeats so many edit units of the one before
+    bool hasParametersOnce = false;
 };
 const SplitCase kSplitCases[] = {
     {"MPEG2InOpenGroups", "ntsc-non-drop.mxf", {0, 13, 43, 58}, 0, {30000, 1001}},
     {"MPEG2BeginningInOne", "ntsc-non-drop.mxf", {13, 28, 43}, 2},
     {"AVCInOpenGroups", "h264-open.h264", {0, 9, 33, 45}},
     {"AVCWithOrigins", "h264-closed.h264", {0, 12, 36}, 0, {25, 1}, 12},
+    {"AVCWithParametersOnce", "h264-open.h264", {0, 21, 33, 45}, 0, {25, 1}, 0, true},
+    {"MPEG2WithParametersOnce", "ntsc-non-drop.mxf", {0, 28, 43, 58}, 0, {30000, 1001}, 0, true},
     {"DNx", "dnxhr-narrow.mxf", {0, 1, 3}},
     {"DVWithOrigins", "dv25.mxf", {0, 3, 5, 8}, 0, {25, 1}, 2},
     {"DV", "dv25.mxf", {0, 3, 5, 8}},
@@ -378,7 +432,8 @@ class Split : public testing::TestWithParam<SplitCase> {};
 TEST_P(Split, PiecesJoinWithoutASeam) {
     const SplitCase& test = GetParam();
     const TemporaryFolder folder;
-    const Footage footage(test.clip, test.cuts.back());
+    Footage footage(test.clip, test.cuts.back());
+    if (test.hasParametersOnce) RemoveParameters(test.clip, footage.units);
     const size_t pieces = test.cuts.size() - 1;
     Bytes list = Bytes{'C', 'I', 1, 0} + Bytes(52) + Number(pieces, 4);
     int64_t samples = 0;

@@ -183,9 +183,7 @@ TEST(MainConceptDecoder, ProxyUnitsHoldManyPicturesAndPerhapsNoHeader) {
         decoder->FlushCache();
         if (!hasHeader) {
             EXPECT_FALSE(decoder->FindSequenceHeader());
-            uint8_t otherFile[MainConceptDecoder::kSPSDataSize];
-            std::copy_n(chunk.begin(), sizeof(otherFile), otherFile);
-            decoder->SetSPSData(otherFile);
+            decoder->SetSPSData(std::span(chunk).first(6144));
         }
         ASSERT_TRUE(decoder->FindSequenceHeader() && decoder->ProcessSequenceHeader());
         // Later groups repeat the header: the pictures up to there count.

@@ -150,7 +150,8 @@ public:
     std::u16string mP2ClipName;     ///< the name that the camera's user gave the clip
     uint64_t mAvcBitstreamType = 0; ///< the family of cameras that wrote an H.264 stream
     uint64_t mAvcBitrateClass = 0;  ///< megabits a second by which that family names the format
-    /// Parameter sets of H.264 and HEVC; frame 0 of ARRIRAW. Replaced whole when a set proves to be wrong.
+    /** The parameters of the stream, of which some have only those of frame 0: parameter sets of H.264 and HEVC,
+     *  headers of MPEG-2; also frame 0 of ARRIRAW. Replaced whole when a set proves to be wrong. */
     SharedSlot<zelcore::allocator::RecycledMemory> mDecoderSetupData;
     std::shared_ptr<zelcore::allocator::RecycledMemory> mAuxiliaryData;
     std::string mChromaSubsampling; ///< "4:2:2" ..., also for the usage report
@@ -202,9 +203,9 @@ protected:
     /** Keeps the parameter sets at the start of a frame for the decoder, and for H.264 (`avc`) notes depth, range and
      *  camera family. Without a frame nothing happens. */
     void ParseBitstreamforSPS_PPS_Data(const zelcore::allocator::RecycledMemory* firstFrame, bool avc);
-    /// Notes width and matrix that frame 0 of MPEG-2 tells.
+    /// Notes width and matrix that frame 0 of MPEG-2 tells, and keeps its headers for the decoder.
     void ReadMpeg2SequenceHeader();
-    /// Notes the matrix that frame 0 of HEVC tells and, for hardware decoders, its parameter sets.
+    /// Notes the matrix that frame 0 of HEVC tells, and keeps its parameter sets for the decoder.
     void ReadHevcStream();
     /// Notes width, depth, range, matrix and camera family of an H.264 frame.
     void NoteAvcBitstream(const uint8_t* data, uint64_t size);

@@ -91,7 +91,6 @@ private:
 
     // Decoding
     int32_t DecodePictures();
-    bool StartDecoder(MainConceptDecoder& decoder);
     /// The frame that a decoded picture is. `groupStart` is the stored position of the latest group header, if any.
     int64_t MapOutputFrame(const Picture& picture, std::optional<int64_t> groupStart, int32_t temporalReference) const;
     /// False when the decoder's current picture cannot be had.

@@ -24,6 +24,11 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
                                                              const MediaFileDescriptor& file, uint32_t poolKey,
                                                              bool decodeToFullRange);
 
+/** Gets a decoder ready for a group, which must outlive its decoding. One without parameters of its own gets those of
+ *  the clip's first picture. False when there are none. */
+bool StartMainConceptDecoder(MainConceptDecoder& decoder, SegmentedMemoryBuffer& group,
+                             const EssenceDescriptor& essence, MediaFileDescriptor& file);
+
 /** True when `read` is; what the MXF library throws is false. A read that the system refuses is tried once more: where
  *  groups are decoded, another picture would take the place of each lost one in the host's cache, and stay there. */
 bool ReadTwiceIfRefused(const std::function<bool()>& read);

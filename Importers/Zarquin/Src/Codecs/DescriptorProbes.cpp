@@ -60,17 +60,20 @@ bool EssenceDescriptor::SetupAvidOpAtomFrameIndex(uint64_t defaultFrameSize) {
 void EssenceDescriptor::ReadMpeg2SequenceHeader() {
     // ISO/IEC 13818-2, 6.2.2. The header and its extensions stand before the first picture.
     constexpr uint8_t kPicture = 0x00, kSequence = 0xB3, kExtension = 0xB5, kDisplayExtension = 2;
-    constexpr size_t kBytesRead = 5;
+    constexpr size_t kBytesRead = 5, kStartCodeSize = 3;
     const auto frame = ReadFirstFrame();
     if (!frame) return;
     const std::span<const uint8_t> bytes(frame->GetData(), frame->GetSize());
-    for (size_t at = Pakrill::FindNextUnit(bytes, 0); at + kBytesRead <= bytes.size() && bytes[at] != kPicture;
-         at = Pakrill::FindNextUnit(bytes, at)) {
+    bool hasSequence = false;
+    size_t at = Pakrill::FindNextUnit(bytes, 0);
+    for (; at + kBytesRead <= bytes.size() && bytes[at] != kPicture; at = Pakrill::FindNextUnit(bytes, at)) {
         const uint8_t* unit = &bytes[at];
+        hasSequence |= unit[0] == kSequence;
         if (unit[0] == kSequence) TakeStreamWidth(unit[1] << 4 | unit[2] >> 4);
         const bool hasColors = unit[0] == kExtension && unit[1] >> 4 == kDisplayExtension && (unit[1] & 1);
         if (hasColors) mBitstreamMatrix = unit[4];
     }
+    if (hasSequence) mDecoderSetupData.Set(CopyOf(bytes.data(), at - kStartCodeSize));
 }
 
 void EssenceDescriptor::NoteAvcBitstream(const uint8_t* data, uint64_t size) {

@@ -50,7 +50,7 @@ void EssenceDescriptor::ReadHevcStream() {
     const auto frame = ReadFirstFrame();
     if (!frame) return;
     mBitstreamMatrix = Pakrill::ReadHEVCMatrix({frame->GetData(), frame->GetSize()});
-    if (mUseHardwareDecode) ParseBitstreamforSPS_PPS_Data(frame.get(), false);
+    ParseBitstreamforSPS_PPS_Data(frame.get(), false);
 }
 
 bool HEVCLongGop_EssenceDescriptor::AnalyzeLongGop(bool is422) {

@@ -96,12 +96,7 @@ bool GOPDecoder::StartDecoder() {
     mDecoder = BorrowMainConceptDecoder(*mEssenceDescriptor, *mMediaFileDescriptor, mHostFrames.GetImporterID(),
                                         mDecodeToFullRange);
     if (!mDecoder) return false;
-    mDecoder->SetCompressedBuffer(&mCompressedData);
-    mDecoder->FlushCache();
-    uint8_t header[MediaFileDescriptor::kProxyHeaderSize];
-    if (mEssenceDescriptor->mCodec == "mpg4"_codec && mMediaFileDescriptor->ReadSPSDataForProxy(header))
-        mDecoder->SetSPSData(header);
-    return mDecoder->FindSequenceHeader() && mDecoder->ProcessSequenceHeader();
+    return StartMainConceptDecoder(*mDecoder, mCompressedData, *mEssenceDescriptor, *mMediaFileDescriptor);
 }
 
 void GOPDecoder::DecodePictures() {

@@ -46,7 +46,8 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
     const auto decoder =
         BorrowMainConceptDecoder(*mEssenceDescriptor, *mMediaFileDescriptor, mHostFrames.GetImporterID(), toFullRange);
     if (!decoder) return host::kNoDecoder;
-    if (!StartDecoder(*decoder)) return host::kOperationFailed;
+    if (!StartMainConceptDecoder(*decoder, mCompressedData, *mEssenceDescriptor, *mMediaFileDescriptor))
+        return host::kOperationFailed;
 
     std::vector<PictureReferences::Picture> stored;
     for (const Picture& picture : mPictures) stored.push_back({picture.frame, picture.prediction});
@@ -76,15 +77,6 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
         }
     }
     return mDecodedFrames.contains(mRequestedFrame) ? host::kNoError : host::kOperationFailed;
-}
-
-bool GOPDecoderDeprecated::StartDecoder(MainConceptDecoder& decoder) {
-    decoder.SetCompressedBuffer(&mCompressedData);
-    decoder.FlushCache();
-    uint8_t fileStart[MediaFileDescriptor::kProxyHeaderSize];
-    if (mEssenceDescriptor->mCodec == "mpg4"_codec && mMediaFileDescriptor->ReadSPSDataForProxy(fileStart))
-        decoder.SetSPSData(fileStart);
-    return decoder.FindSequenceHeader() && decoder.ProcessSequenceHeader();
 }
 
 int64_t GOPDecoderDeprecated::MapOutputFrame(const Picture& picture, std::optional<int64_t> groupStart,

@@ -14,6 +14,7 @@
 #include "mxf/IndexTables.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
+#include "zelcore/Memory.h"
 #include "zelcore/ResultCodes.h"
 #include "zelcore/Strings.h"
 #include "zelmediatypes/PlaneLayout.h"
@@ -183,6 +184,19 @@ std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescri
     decoder->SetChromaFormat(parameters.mChromaFormat);
     decoder->SetUseFrameSpoofing(kind->usesFrameSpoofing);
     return decoder;
+}
+
+bool StartMainConceptDecoder(MainConceptDecoder& decoder, SegmentedMemoryBuffer& group,
+                             const EssenceDescriptor& essence, MediaFileDescriptor& file) {
+    decoder.SetCompressedBuffer(&group);
+    decoder.FlushCache();
+    uint8_t proxyStart[MediaFileDescriptor::kProxyHeaderSize];
+    const auto parameters = essence.mDecoderSetupData.Get();
+    if (essence.mCodec == "mpg4"_codec && file.ReadSPSDataForProxy(proxyStart))
+        decoder.SetSPSData(proxyStart);
+    else if (parameters)
+        decoder.SetSPSData({parameters->GetData(), parameters->GetSize()});
+    return decoder.FindSequenceHeader() && decoder.ProcessSequenceHeader();
 }
 
 bool ReadTwiceIfRefused(const std::function<bool()>& read) {

@@ -65,7 +65,13 @@ void GroupOrder::ReadNextPicture(const ReadPicture& read) {
 std::optional<int64_t> GroupOrder::ReadNumber(int64_t storedPosition, const ReadPicture& read) {
     for (const size_t most : {kUsualHeaders, kLongestHeaders}) {
         const std::vector<uint8_t> bytes = read(storedPosition, most);
-        if (const auto number = mHeaders->Read(bytes)) return number;
+        auto number = mHeaders->Read(bytes);
+        if (!number && storedPosition == mStart) {
+            // The parameters of some streams stand only at the start of the clip.
+            mHeaders->Read(read(0, most));
+            number = mHeaders->Read(bytes);
+        }
+        if (number) return number;
         if (bytes.size() < most) break;
     }
     return std::nullopt;
