@@ -1,5 +1,7 @@
 #include "Pakrill/SessionDecompressor.h"
 
+#include "Pakrill/EntryPoint.h"
+
 #include <utility>
 
 namespace Pakrill {
@@ -49,7 +51,7 @@ CodecErrorType SessionDecompressor::DecodeList(Callback callback, const std::vec
 /// Pictures at the start of a group may refer to the group before; nothing refers further back.
 void SessionDecompressor::Append(Unit unit) {
     const std::lock_guard lock(mMutex);
-    if (HoldsSequenceHeader(GetBytes(unit), mCodec)) {
+    if (IsEntryPoint(GetBytes(unit), mCodec == AV_CODEC_ID_HEVC)) {
         mUnits.erase(mUnits.begin(), mUnits.begin() + static_cast<ptrdiff_t>(mGroupStart));
         mGroupStart = mUnits.size();
     }

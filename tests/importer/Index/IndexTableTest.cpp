@@ -81,6 +81,26 @@ TEST(IndexTable, KeyFramesNeedNoMarks) {
     ExpectAgreement(*table, LongGOP(pictures), path, std::ssize(pictures));
 }
 
+TEST(IndexTable, KeyFramesNeedNoParametersOfTheStream) {
+    const test_support::TemporaryFolder folder;
+    for (const char* stream : {"h264-closed.h264", "h264-open.h264"}) {
+        auto pictures = SplitElementaryStream(test_support::Clip(stream));
+        for (AccessUnit& picture : std::span(pictures).subspan(1)) {
+            if (!picture.isKey) continue;
+            picture.flags = 0;
+            constexpr uint8_t kParameters[] = {0, 0, 1, 0x67}, kFiller = 12;
+            const auto parameters = std::ranges::search(picture.bytes, kParameters);
+            ASSERT_FALSE(parameters.empty());
+            parameters.back() = kFiller;
+        }
+        WriteOP1a(folder / "clip.mxf", pictures);
+        const auto table = MakeTable(folder / "clip.mxf");
+        table->SetCodec("avc "_codec);
+        for (size_t stored = 0; stored < pictures.size(); ++stored)
+            EXPECT_EQ(table->GetIndexEntryForPosition(stored).keyFrameOffset() == 0, pictures[stored].isKey) << stored;
+    }
+}
+
 TEST(IndexTable, PicturesThatToldTheirOrderLeaveNoMemoryBehind) {
     const test_support::TemporaryFolder folder;
     const std::string path = folder / "clip.mxf";

@@ -1,7 +1,7 @@
 #include "Codecs/FourCharacterCodes.h"
-#include "Codecs/NalUnits.h"
 #include "FileModel/CustomReader.h"
 #include "Index/NearbyEntries.h"
+#include "Pakrill/EntryPoint.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/Threads.h"
 
@@ -16,8 +16,8 @@ namespace {
 /// Random access, sequence header.
 constexpr uint8_t kKeyFrameMarks = 0xC0;
 constexpr uint8_t kPrediction = 0x30;
-/// Parameter sets lie at the start of a picture.
-constexpr size_t kParameterSearch = 4096;
+/// Before the first slice of a picture stand its delimiter, parameter sets and messages, of which few have more.
+constexpr size_t kUsualHeaders = 4096;
 
 bool IsAVC(uint32_t codec) { return codec == "avc "_codec; }
 bool IsHEVC(uint32_t codec) { return codec == "hevc"_codec; }
@@ -42,9 +42,9 @@ bool IndexTable::IsPlainIFrame(const Entry& entry, int64_t storedPosition) {
     const ScopedLock lock(mMutex, "IndexTable::IsPlainIFrame");
     const auto known = mIFrames.find(storedPosition);
     if (known != mIFrames.end()) return known->second;
-    // Not every writer marks all key frames. Decoders start only where the parameters of the stream stand.
-    const auto bytes = ReadStartOfPicture(storedPosition, kParameterSearch);
-    return mIFrames[storedPosition] = !ContainsSps(bytes.data(), bytes.size(), IsAVC(mCodec));
+    // Not every writer marks all key frames.
+    const auto bytes = ReadStartOfPicture(storedPosition, kUsualHeaders);
+    return mIFrames[storedPosition] = !Pakrill::IsEntryPoint(bytes, IsHEVC(mCodec));
 }
 
 int64_t IndexTable::GetTemporalOffset(int64_t place, const Entry& entry) {
