@@ -31,11 +31,16 @@ PartitionDictionary::PartitionDictionary(std::shared_ptr<const MetaMetadata::Dic
 
 namespace {
 
-/// Null when the references have another size than theirs.
+/** Null when the references have another size than theirs. A set has one owner, which names it once: again it counts
+ *  for nothing, so that lists within lists stay as short as the file is. */
 std::unique_ptr<Element> makeReferences(const Types::Collection& collection, int type) {
     std::vector<Types::UUID> references;
+    std::set<Types::UUID> seen;
     if (const auto* strong = collection.items<Types::StrongReference>())
-        for (const auto& reference : *strong) references.emplace_back(reference.bytes());
+        for (const auto& reference : *strong) {
+            const Types::UUID owned(reference.bytes());
+            if (seen.insert(owned).second) references.push_back(owned);
+        }
     else if (const auto* weak = collection.items<Types::WeakReference>())
         for (const auto& reference : *weak) references.emplace_back(reference.bytes());
     else
@@ -278,6 +283,9 @@ void PartitionMetadata::load(KLV::Packet& packet) {
     set->load(packet, *mDictionary);
     if (const Types::UUID* uid = set->instanceUID())
         if (!mByInstance.emplace(*uid, set.get()).second) return;
+    if (const auto* package = dynamic_cast<const Structural::GenericPackage*>(set.get());
+        package && package->packageUID())
+        mPackages.emplace(*package->packageUID(), set.get());
     mSets.push_back(std::move(set));
 }
 
@@ -291,6 +299,11 @@ std::vector<MetadataSet*> PartitionMetadata::find(const KLV::Key& key) const {
 MetadataSet* PartitionMetadata::find(const Types::UUID& instanceUID) const {
     const auto found = mByInstance.find(instanceUID);
     return found == mByInstance.end() ? nullptr : found->second;
+}
+
+MetadataSet* PartitionMetadata::findPackage(const Types::UMID32& packageUID) const {
+    const auto found = mPackages.find(packageUID);
+    return found == mPackages.end() ? nullptr : found->second;
 }
 
 Packs::PrimerPack PartitionMetadata::primerForWriting() const {

@@ -178,6 +178,8 @@ public:
     std::vector<MetadataSet*> find(const KLV::Key&) const;
     /// Null when no set has this InstanceUID.
     MetadataSet* find(const Types::UUID& instanceUID) const;
+    /// The package with this UID, as it was loaded; null when there is none.
+    MetadataSet* findPackage(const Types::UMID32& packageUID) const;
     /// In load order.
     const std::vector<std::unique_ptr<MetadataSet>>& sets() const { return mSets; }
 
@@ -196,6 +198,7 @@ private:
     std::shared_ptr<PartitionDictionary> mDictionary;
     std::vector<std::unique_ptr<MetadataSet>> mSets;
     std::map<Types::UUID, MetadataSet*> mByInstance;
+    std::map<Types::UMID32, MetadataSet*> mPackages;
 };
 
 /** A set: labelled elements in file order, and the items that nobody defined. */

@@ -52,17 +52,6 @@ constexpr SetClass kClasses[] = {
     {Keys::jpeg2000PictureSubDescriptor, make<JPEG2000PictureSubDescriptor>},
 };
 
-/// The package in the same metadata that has this UID, or null.
-GenericPackage* findPackage(const MetadataSet& set, const Types::UMID32* uid) {
-    const auto metadata = uid ? set.owner() : nullptr;
-    if (!metadata) return nullptr;
-    for (const auto& candidate : metadata->sets())
-        if (auto* package = dynamic_cast<GenericPackage*>(candidate.get()))
-            if (const Types::UMID32* packageUID = package->packageUID(); packageUID && *packageUID == *uid)
-                return package;
-    return nullptr;
-}
-
 } // namespace
 
 std::unique_ptr<MetadataSet> makeMetadataSet(const KLV::Key& key, Definition definition, Owner owner) {
@@ -101,7 +90,10 @@ EssenceContainerData* ContentStorage::essenceContainerDataFor(const Types::UMID3
     return nullptr;
 }
 
-GenericPackage* EssenceContainerData::linkedPackage() const { return findPackage(*this, linkedPackageUID()); }
+GenericPackage* EssenceContainerData::linkedPackage() const {
+    const auto metadata = linkedPackageUID() ? owner() : nullptr;
+    return metadata ? dynamic_cast<GenericPackage*>(metadata->findPackage(*linkedPackageUID())) : nullptr;
+}
 
 uint32_t GenericPackage::tracksCount() const { return itemCount(ULs::tracks); }
 Track* GenericPackage::track(uint32_t i) const { return referenced<Track>(ULs::tracks, i); }

@@ -128,14 +128,14 @@ TEST(MetadataSets, ReferToWhatWasLoaded) {
     auto& tape = header.Add("TapeDescriptor");
     auto& package = header.Add("SourcePackage").Put("Descriptor", tape);
     auto& track = header.Add("TimelineTrack").Put("Sequence", package); // no sequence
-    package.Put("Tracks", {&track, &tape});
+    package.Put("Tracks", {&track, &track, &tape, &track});
     header.AddPackets(mxf_testing::Packet(StructuralMetadataKeys::preface,
                                           mxf_testing::Item(0x3c0a, mxf_testing::ToBytes(track.UID()))));
     const auto metadata = Load(header.Serialize());
 
     const auto* loaded = dynamic_cast<SourcePackage*>(metadata->find(package.UID()));
     EXPECT_FALSE(loaded->descriptor()) << "a tape has no file descriptor";
-    ASSERT_EQ(loaded->tracksCount(), 2u);
+    ASSERT_EQ(loaded->tracksCount(), 2u) << "each counts once";
     EXPECT_EQ(loaded->track(0), metadata->find(track.UID()));
     EXPECT_FALSE(loaded->track(0)->sequence());
     EXPECT_FALSE(loaded->track(1)) << "no track";

@@ -72,7 +72,8 @@ const ArriRawContainer* FindArriRawContainer(const UniversalLabel* label) {
 }
 
 TimecodeComponent* FindTimecodeIn(const Sequence& sequence) {
-    for (uint32_t i = 0; i < sequence.structuralComponentsCount(); ++i)
+    constexpr uint32_t kMost = 16; // what begins with others is no timecode, and may go on for thousands
+    for (uint32_t i = 0; i < std::min(sequence.structuralComponentsCount(), kMost); ++i)
         if (auto* timecode = dynamic_cast<TimecodeComponent*>(sequence.structuralComponent(i))) return timecode;
     return nullptr;
 }

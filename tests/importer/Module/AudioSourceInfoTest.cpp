@@ -1,6 +1,8 @@
+#include "FileModel/WideStringPair.h"
 #include "HSX/File.h"
 #include "host/HostReports.h"
 #include "importer/support/SoundFiles.h"
+#include "mxf/StructuralMetadata.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/Ffprobe.h"
 #include "support/TemporaryFolder.h"
@@ -8,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
 #include <functional>
 
 namespace AudioSourceInfoTest {
@@ -127,6 +130,37 @@ TEST(AudioSourceInfo, RefusesWhatNobodyReads) {
     TrackAudioInfo info;
     const auto missing = std::make_shared<MediaFileDescriptor>(u"/missing.mxf", 0);
     EXPECT_EQ(SoundImporter().GetAudioSourceInfo(missing, nullptr, info, nullptr, {}, nullptr), host::kNoSegments);
+}
+
+TEST(AudioSourceInfo, ThousandsOfTracksCostLittle) {
+    const test_support::TemporaryFolder folder;
+    const auto addTracks = [](Metadata& metadata) {
+        std::vector<const Set*> tracks, descriptors;
+        for (uint32_t id = 100; id < 2100; ++id) {
+            const Set& sequence = metadata.Add("Sequence")
+                                      .Put("DataDefinition", MSDK::Pro::Metadata::Structural::DataDefinitionULs::audio)
+                                      .Put("Duration", id); // no two are alike
+            tracks.push_back(&metadata.Add("TimelineTrack").Put("TrackID", id).Put("Sequence", sequence));
+            descriptors.push_back(&metadata.Add("GenericSoundEssenceDescriptor")
+                                       .Put("LinkedTrackID", id)
+                                       .Put("SampleRate", Types::Rational(25, 1))
+                                       .Put("AudioSamplingRate", Types::Rational(48000, 1))
+                                       .Put("ChannelCount", 1)
+                                       .Put("QuantizationBits", 16));
+        }
+        metadata["SourcePackage"]
+            .Put("Tracks", tracks)
+            .Put("Descriptor", metadata.Add("MultipleDescriptor").Put("SubDescriptorUIDs", descriptors));
+    };
+    WriteOP1a(folder / "clip.mxf", MakePictures(2), {{}}, {.adjust = addTracks});
+    const auto file = std::make_shared<MediaFileDescriptor>(HSX::FromSystemPath(folder / "clip.mxf"), 0);
+    TrackAudioInfo info;
+    WideStringPair startTimecode;
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(SoundImporter().GetAudioSourceInfo(file, nullptr, info, &startTimecode, {}, nullptr), host::kNoError);
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 3);
+    EXPECT_EQ(info.mNumChannels, 1u);
+    EXPECT_EQ(startTimecode.mTimecode, u"00:00:00:00");
 }
 
 TEST(AudioSourceInfo, ManySmallElementsAreNoRun) {

@@ -190,12 +190,13 @@ std::u16string GetLinkedPackageName(const EssenceContainerData* container) {
 }
 
 std::vector<std::u16string> GetSourceClipPackageUIDs(const Preface* preface) {
+    constexpr uint32_t kMost = 16; // before the clip there may be a gap, but never thousands
     std::vector<std::u16string> uids;
     const MaterialPackage* package = MXFUtils::FindMaterialPackage(preface);
     for (uint32_t i = 0; package && i < package->tracksCount(); ++i) {
         const auto* track = dynamic_cast<const TimelineTrack*>(package->track(i));
         const Sequence* sequence = track ? track->sequence() : nullptr;
-        for (uint32_t c = 0; sequence && c < sequence->structuralComponentsCount(); ++c) {
+        for (uint32_t c = 0; sequence && c < std::min(sequence->structuralComponentsCount(), kMost); ++c) {
             const auto* clip = dynamic_cast<const SourceClip*>(sequence->structuralComponent(c));
             if (!clip || !clip->sourcePackageID()) continue;
             uids.push_back(clip->sourcePackageID()->toString());

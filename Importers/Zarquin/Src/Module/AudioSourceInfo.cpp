@@ -20,6 +20,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
 namespace Zarquin {
 
@@ -178,8 +179,9 @@ public:
     void CountInElements();
 
 private:
+    /// `startTimecode` is filled once for the file, and null from then on.
     int32_t AddTrack(const Structural::Preface& preface, const Structural::EssenceContainerData& container,
-                     const Structural::TimelineTrack& track, AudioTrackEntry entry, WideStringPair* startTimecode);
+                     const Structural::TimelineTrack& track, AudioTrackEntry entry, WideStringPair*& startTimecode);
     void FindStartTimecode(const TrackAudioInfo& track, WideStringPair& startTimecode);
     /// Finds out whether all samples of a track lie in one run.
     void FindSampleRun(const Structural::TimelineTrack& track, const TrackSpan& span, AudioTrackEntry& entry);
@@ -205,9 +207,11 @@ private:
 
 int32_t Zarquin::SoundDescription::AddTracks(const Structural::Preface& preface, WideStringPair* startTimecode) {
     const bool isArriRaw = MXFUtils::IsArriRawFile(&preface);
-    for (uint32_t c = 0; const auto* container = GetEssenceContainerData(c, &preface); ++c) {
+    uint32_t most = host::kMaximumAudioChannels; // the host takes no more, and every track has one
+    for (uint32_t c = 0; const auto* container = most > 0 ? GetEssenceContainerData(c, &preface) : nullptr; ++c) {
         const uint32_t kind = GetSoundTrackKind(*container, isArriRaw);
-        for (uint32_t t = 0; const auto* track = FindTrackOfLinkedPackage(t, container, kind); ++t) {
+        for (uint32_t t = 0; const auto* track = most > 0 ? FindTrackOfLinkedPackage(t, container, kind) : nullptr;
+             ++t, --most) {
             const int32_t result = AddTrack(preface, *container, *track, {c, t, kind}, startTimecode);
             if (result != host::kNoError && result != kSkip) return result;
         }
@@ -218,7 +222,7 @@ int32_t Zarquin::SoundDescription::AddTracks(const Structural::Preface& preface,
 int32_t Zarquin::SoundDescription::AddTrack(const Structural::Preface& preface,
                                             const Structural::EssenceContainerData& container,
                                             const Structural::TimelineTrack& track, AudioTrackEntry entry,
-                                            WideStringPair* startTimecode) {
+                                            WideStringPair*& startTimecode) {
     const uint32_t trackID = track.trackID() ? track.trackID()->value() : 0;
     const auto* sound = FindSoundDescriptor(&container, trackID, false);
     if (!sound || !sound->channelCount()) return kSkip;
@@ -234,7 +238,7 @@ int32_t Zarquin::SoundDescription::AddTrack(const Structural::Preface& preface,
     if (info.mCoding == AudioCoding::aes3 && !IsInD10Form(track, *sound)) info.mCoding = AudioCoding::pcm;
     if (!sound->sampleRate()) return host::kNoMetadata;
     SetEditRate(info, sound->sampleRate());
-    if (startTimecode) FindStartTimecode(info, *startTimecode);
+    if (startTimecode) FindStartTimecode(info, *std::exchange(startTimecode, nullptr));
     SetEditRate(info, track.editRate());
 
     const TrackSpan span = LeaveOutLeadingFrames(GetTrackSpan(preface, container, track), info);

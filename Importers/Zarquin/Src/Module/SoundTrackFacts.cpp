@@ -41,9 +41,11 @@ uint32_t GetSampleRate(const MSDK::Pro::Types::Rational* rate) {
 std::optional<int64_t> FindPlayedLength(const Structural::Preface& preface,
                                         const Structural::EssenceContainerData& container,
                                         const Structural::TimelineTrack& track) {
+    constexpr uint32_t kMost = 2 * host::kMaximumAudioChannels; // room for pictures, timecodes and data
     const auto* material = MXFUtils::FindMaterialPackage(&preface);
     const std::u16string package = GetLinkedPackageName(&container);
-    for (uint32_t i = 0; material && track.trackID() && track.editRate() && i < material->tracksCount(); ++i) {
+    const uint32_t count = material && track.trackID() && track.editRate() ? material->tracksCount() : 0;
+    for (uint32_t i = 0; i < std::min(count, kMost); ++i) {
         const auto* player = dynamic_cast<const Structural::TimelineTrack*>(material->track(i));
         const auto* sequence = player && player->editRate() ? player->sequence() : nullptr;
         const auto* clip =
@@ -51,8 +53,8 @@ std::optional<int64_t> FindPlayedLength(const Structural::Preface& preface,
         if (!clip || !clip->sourcePackageID() || !clip->sourceTrackID() || !clip->duration() ||
             clip->duration()->value() <= 0)
             continue;
-        if (clip->sourcePackageID()->toString() != package ||
-            clip->sourceTrackID()->value() != track.trackID()->value())
+        if (clip->sourceTrackID()->value() != track.trackID()->value() ||
+            clip->sourcePackageID()->toString() != package)
             continue;
         return ScaleLength(clip->duration()->value(), track.editRate()->numerator(), player->editRate()->denominator(),
                            int64_t{track.editRate()->denominator()} * player->editRate()->numerator());
