@@ -62,6 +62,8 @@ TEST(AudioSourceInfo, TellsLengthsAndLayout) {
         {"open duration", {{}}, {.duration = -1}, 160160, 1920, 1, 16, 3},
         {"another sampling rate", {{.channels = 2}, {}, {.sampleRate = 44100}}, {}, 11520, 1920, 3, 16, 3},
         {"another size", {{.channels = 2}, {.bits = 24}}, {}, 11520, 1920, 2, 16, 3},
+        {"20 bits in 3 bytes", {{.channels = 2, .bits = 20}, {.bits = 24}}, {}, 11520, 1920, 3, 24, 4},
+        {"one that nobody reads", {{.bits = 8}, {.channels = 2}}, {}, 11520, 1920, 2, 16, 3},
         {"A-law", {{.bits = 8, .coding = SoundCoding::aLaw}}, {}, 11520, 1920, 1, 16, 3},
         {"no channels", {{}}, {.adjust = change("ChannelCount", 0)}, 0, 1, 0, 0, 15},
         {"damaged channels", {{}, {}}, {.adjust = change("ChannelCount", 0x7FFFFFFF)}, 11520, 1920, 1, 16, 3},

@@ -208,15 +208,16 @@ private:
 int32_t Zarquin::SoundDescription::AddTracks(const Structural::Preface& preface, WideStringPair* startTimecode) {
     const bool isArriRaw = MXFUtils::IsArriRawFile(&preface);
     uint32_t most = host::kMaximumAudioChannels; // the host takes no more, and every track has one
+    int32_t failure = host::kNoError;
     for (uint32_t c = 0; const auto* container = most > 0 ? GetEssenceContainerData(c, &preface) : nullptr; ++c) {
         const uint32_t kind = GetSoundTrackKind(*container, isArriRaw);
         for (uint32_t t = 0; const auto* track = most > 0 ? FindTrackOfLinkedPackage(t, container, kind) : nullptr;
              ++t, --most) {
             const int32_t result = AddTrack(preface, *container, *track, {c, t, kind}, startTimecode);
-            if (result != host::kNoError && result != kSkip) return result;
+            if (result != host::kNoError && result != kSkip) failure = result;
         }
     }
-    return host::kNoError;
+    return mInfo.mTracks.empty() ? failure : host::kNoError;
 }
 
 int32_t Zarquin::SoundDescription::AddTrack(const Structural::Preface& preface,

@@ -19,7 +19,7 @@ struct SampleLayout {
     uint32_t bitsPerSample;
     uint32_t type, bigEndianType; ///< the host's codes
 };
-constexpr SampleLayout kSampleLayouts[] = {{16, 16, 3, 8}, {24, 24, 4, 9}, {32, 32, 5, 10}};
+constexpr SampleLayout kSampleLayouts[] = {{16, 16, 3, 8}, {20, 24, 4, 9}, {24, 24, 4, 9}, {32, 32, 5, 10}};
 /// A-law is decoded to 16 bits.
 constexpr SampleLayout kALawLayout = {8, 16, 3, 3};
 
