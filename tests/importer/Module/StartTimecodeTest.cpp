@@ -2,6 +2,7 @@
 
 #include "FileModel/WideStringPair.h"
 #include "importer/support/HeaderMetadata.h"
+#include "support/Ffprobe.h"
 #include "support/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
@@ -11,6 +12,7 @@ using namespace Zarquin;
 using MSDK::Pro::Types::Rational;
 using mxf_testing::ClipOptions;
 using mxf_testing::Metadata;
+using mxf_testing::Set;
 
 namespace {
 
@@ -52,6 +54,7 @@ TEST(StartTimecode, CountsAsItsRateDoes) {
         {{60000, 1001}, 215784, true, u"01:00:00;00"},
         {{60000, 1001}, 216000, false, u"01:00:00:00"},
         {{60, 1}, 216059, true, u"01:00:00:59"},
+        {{100, 1}, 4711, false, u"4711"},
         {{120, 1}, 4711, false, u"4711"},
         {{25, 1}, 0, false, u"00:00:00:00"},
         {{25, 1}, 24 * 90000, false, u"00:00:00:00"},
@@ -66,6 +69,86 @@ TEST(StartTimecode, CountsAsItsRateDoes) {
     }
     // No clock goes so far, but a damaged file may.
     EXPECT_TRUE(GetStart({.startTimecode = INT64_MAX}).isFound);
+}
+
+TEST(StartTimecode, CountsFramesOfItsOwnBase) {
+    struct Case {
+        Rational pictures;
+        int64_t base, start;
+        bool isDropFrame;
+        const char16_t* text;
+        Rational rate;
+    };
+    const Case cases[] = {
+        {{50, 1}, 25, 90024, false, u"01:00:00:24", {25, 1}},
+        {{24000, 1001}, 30, 108000, false, u"01:00:00:00", {30000, 1001}},
+        {{24000, 1001}, 30, 107892, true, u"01:00:00;00", {30000, 1001}},
+        {{60000, 1001}, 30, 107892, true, u"01:00:00;00", {30000, 1001}},
+        {{30000, 1001}, 60, 215784, true, u"01:00:00;00", {60000, 1001}},
+        {{120, 1}, 30, 108000, false, u"01:00:00:00", {30, 1}},
+    };
+    for (const Case& test : cases) {
+        const auto setBase = [&](Metadata& metadata) {
+            for (uint32_t i = 0; i < 2; ++i) metadata.Get("TimecodeComponent", i).Put("RoundedTimecodeBase", test.base);
+        };
+        const auto start = GetStart({.editRate = test.pictures,
+                                     .startTimecode = test.start,
+                                     .dropFrame = test.isDropFrame,
+                                     .adjust = setBase})
+                               .start;
+        EXPECT_EQ(start.mTimecode, test.text) << test.pictures.numerator() << ", base " << test.base;
+        EXPECT_EQ(start.mTimecodeRateNum, static_cast<uint32_t>(test.rate.numerator()));
+        EXPECT_EQ(start.mTimecodeRateDen, test.rate.denominator());
+    }
+}
+
+TEST(StartTimecode, OfATapeIsThatOfTheClipsPlaceOnIt) {
+    struct Case {
+        const char* name;
+        Rational clip, tape;
+        int64_t base, start, place;
+        bool isDropFrame = false;
+    };
+    const Case cases[] = {
+        {"pictures", {25, 1}, {25, 1}, 25, 90000, 250},
+        {"from the start", {25, 1}, {25, 1}, 25, 90000, 0},
+        {"twice as many pictures", {50, 1}, {25, 1}, 25, 90000, 250},
+        {"drop frame", {30000, 1001}, {30000, 1001}, 30, 107892, 1800, true},
+        {"sound", {48000, 1}, {25, 1}, 25, 0, 1728000000},
+        {"sound between two frames", {48000, 1}, {30000, 1001}, 30, 107892, 482081, true},
+    };
+    for (const Case& test : cases) {
+        SCOPED_TRACE(test.name);
+        const test_support::TemporaryFolder folder;
+        const auto path = folder / "clip.mxf";
+        const auto comeFromTape = [&](Metadata& metadata) {
+            // Neither the clip nor its file has a timecode.
+            metadata["MaterialPackage"].Put("Tracks", {&metadata.Get("TimelineTrack", 3)});
+            metadata["SourcePackage"].Put("Tracks", {&metadata.Get("TimelineTrack", 2)});
+            const auto uid = MSDK::Pro::Types::UMID32::generate();
+            metadata["SourceClip"].Put("StartPosition", test.place).Put("SourcePackageID", uid);
+            metadata["TimecodeComponent"]
+                .Put("RoundedTimecodeBase", test.base)
+                .Put("StartTimecode", test.start)
+                .Put("DropFrame", test.isDropFrame);
+            const Set& track = metadata["TimelineTrack"].Put("EditRate", test.tape);
+            metadata["ContentStorage"].Append(
+                "Packages", metadata.Add("SourcePackage").Put("PackageUID", uid).Put("Tracks", {&track}));
+        };
+        if (test.clip.numerator() == 48000)
+            mxf_testing::WriteOPAtom(path, mxf_testing::SoundTrack{}, {.adjust = comeFromTape});
+        else
+            mxf_testing::WriteOP1a(path, {mxf_testing::Bytes(100)}, {},
+                                   {.pictureCoding = mxf_testing::coding::kMPEG2,
+                                    .pictureContainer = mxf_testing::container::kMPEGFrames,
+                                    .editRate = test.clip,
+                                    .adjust = comeFromTape});
+        WideStringPair start;
+        EXPECT_TRUE(GetStartTimecode(start, test_support::ReadHeaderMetadata(path), test.clip.numerator(),
+                                     test.clip.denominator()));
+        const std::string expected = test_support::Ffprobe(path)["streams"][0]["tags"]["timecode"];
+        EXPECT_EQ(start.mTimecode, std::u16string(expected.begin(), expected.end()));
+    }
 }
 
 TEST(StartTimecode, AClipThatStartsLaterOnItsTapeWins) {

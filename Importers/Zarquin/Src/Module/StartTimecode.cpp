@@ -36,61 +36,149 @@ struct Start {
     bool isDropFrame = true;
 };
 
-int64_t RoundUp(const WideStringPair& rate) {
-    return (int64_t{rate.mTimecodeRateNum} - 1 + rate.mTimecodeRateDen) / rate.mTimecodeRateDen;
+/// Higher ones are sampling rates.
+constexpr int32_t kHighestFrameRate = 500;
+
+bool IsValid(const Rational& rate) { return rate.numerator() > 0 && rate.denominator() > 0; }
+bool IsFrameRate(const Rational& rate) {
+    return IsValid(rate) && rate.numerator() / rate.denominator() <= kHighestFrameRate;
+}
+int64_t RoundUp(const Rational& rate) {
+    return (int64_t{rate.numerator()} - 1 + rate.denominator()) / rate.denominator();
 }
 
-/// False for a rate that the metadata lacks.
-bool SetRate(WideStringPair& record, const Rational& rate) {
-    if (rate.denominator() == 0) return false;
+Rational GetRate(const WideStringPair& record) {
+    return {static_cast<int32_t>(record.mTimecodeRateNum), record.mTimecodeRateDen};
+}
+void SetRate(WideStringPair& record, const Rational& rate) {
     record.mTimecodeRateNum = rate.numerator();
     record.mTimecodeRateDen = rate.denominator();
-    return true;
-}
-
-/** A track of a source package begins with what is stored before its origin, and so does the time that it tells.
- *  Answers the origin of the track that has a component which passes the test. */
-template <class Test>
-int64_t FindSourceOrigin(const std::shared_ptr<PartitionMetadata>& metadata, Test isWanted) {
-    const auto* preface = Structural::findPreface(metadata);
-    const auto* storage = preface ? preface->contentStorage() : nullptr;
-    for (uint32_t p = 0; storage && p < storage->packagesCount(); ++p) {
-        const auto* package = dynamic_cast<const Structural::SourcePackage*>(storage->package(p));
-        for (uint32_t t = 0; package && t < package->tracksCount(); ++t) {
-            const auto* sequence = package->track(t) ? package->track(t)->sequence() : nullptr;
-            if (sequence && isWanted(sequence->structuralComponent(0))) return GetOrigin(*package->track(t));
-        }
-    }
-    return 0;
 }
 
 /// Stands still at the end of the numbers, which damaged files reach.
 void MoveOn(Start& start, int64_t frames) { start.frame = std::min(start.frame, INT64_MAX - frames) + frames; }
 
-void FindStart(const std::shared_ptr<PartitionMetadata>& metadata, WideStringPair& record, Start& start) {
-    const Rational kMissing(0, 0);
-    start.base = RoundUp(record);
+/** The rate at which a timecode counts. That of its track may be another one: of the pictures, two of which have the
+ *  same number, or of samples. */
+Rational GetTimecodeRate(const Rational& track, const Start& start) {
+    if (RoundUp(track) == start.base) return track;
+    const bool isSlow = start.isDropFrame || track.numerator() % track.denominator() != 0;
+    const auto base = static_cast<int32_t>(start.base);
+    return isSlow ? Rational(base * 1000, 1001) : Rational(base, 1);
+}
 
-    Rational rate = kMissing;
-    const auto* component = MXFUtils::FindClipTimecodeComponent(metadata, rate);
-    if (component && component->startTimecode() && component->dropFrame() && component->roundedTimecodeBase()) {
-        start = {true, *component->startTimecode(), *component->roundedTimecodeBase(), *component->dropFrame()};
-        SetRate(record, rate);
+/// False when the component tells no time. `rate` is that of its track.
+bool TakeTimecode(const Structural::TimecodeComponent* component, Rational rate, WideStringPair& record, Start& start) {
+    if (!component || !component->startTimecode() || !component->dropFrame() || !component->roundedTimecodeBase())
+        return false;
+    if (!IsValid(rate)) rate = GetRate(record);
+    const int64_t base = *component->roundedTimecodeBase();
+    start = {true, *component->startTimecode(), base > 0 ? base : RoundUp(rate), *component->dropFrame()};
+    SetRate(record, GetTimecodeRate(rate, start));
+    return true;
+}
+
+/// The track that passes the test, of those in source packages. It gets the package, the track and its first component.
+template <class Test>
+const Structural::Track* FindSourceTrack(const Structural::Preface& preface, Test isWanted) {
+    const auto* storage = preface.contentStorage();
+    for (uint32_t p = 0; storage && p < storage->packagesCount(); ++p) {
+        const auto* package = dynamic_cast<const Structural::SourcePackage*>(storage->package(p));
+        for (uint32_t t = 0; package && t < package->tracksCount(); ++t) {
+            const auto* track = package->track(t);
+            const auto* sequence = track ? track->sequence() : nullptr;
+            const auto* component = sequence ? sequence->structuralComponent(0) : nullptr;
+            if (component && isWanted(*package, *track, *component)) return track;
+        }
+    }
+    return nullptr;
+}
+
+/// Damaged files give any number.
+constexpr int64_t kFarthest = int64_t{1} << 40;
+
+/// A place in the material that a track was made from. It counts in the track's own edit units.
+struct Place {
+    int64_t position = 0;
+    Rational rate{0, 0};
+    const Structural::SourceClip* clip = nullptr; ///< names the material
+
+    /// To the nearest edit unit of another rate.
+    int64_t CountIn(const Rational& other) const {
+        if (!IsValid(rate) || !IsValid(other)) return position;
+        const int64_t divisor = int64_t{rate.numerator()} * other.denominator();
+        return ScaleLength(position, other.numerator(), rate.denominator(), divisor, divisor / 2);
+    }
+};
+
+/// Where the first picture or sample that is played comes from. Null has no place.
+Place FindPlace(const Structural::Track* track) {
+    const auto* timeline = dynamic_cast<const Structural::TimelineTrack*>(track);
+    const auto* clip =
+        timeline ? dynamic_cast<const Structural::SourceClip*>(timeline->sequence()->structuralComponent(0)) : nullptr;
+    if (!clip || !clip->startPosition()) return {};
+    return {std::clamp<int64_t>(*clip->startPosition(), 0, kFarthest) + GetOrigin(*track),
+            timeline->editRate() ? *timeline->editRate() : Rational(0, 0), clip};
+}
+
+/// Takes the timecode that the clip had on its tape, which may be a copy of another one. False when no tape has any.
+bool TakeTimecodeOfTape(const PartitionMetadata& metadata, const Structural::Preface& preface, Place place,
+                        WideStringPair& record, Start& start) {
+    constexpr int kMostCopies = 16; // damaged metadata lead round in circles
+    for (int copies = 0; copies < kMostCopies && place.clip && place.clip->sourcePackageID(); ++copies) {
+        const auto* tape =
+            dynamic_cast<const Structural::GenericPackage*>(metadata.findPackage(*place.clip->sourcePackageID()));
+        Structural::TimecodeComponent* component = nullptr;
+        Rational rate(0, 0);
+        if (MXFUtils::FindTimecodeComponent(tape, metadata, component, rate) &&
+            TakeTimecode(component, rate, record, start)) {
+            MoveOn(start, place.CountIn(IsFrameRate(rate) ? rate : GetRate(record)));
+            return true;
+        }
+        const auto* id = place.clip->sourceTrackID();
+        Place earlier = FindPlace(FindSourceTrack(preface, [&](const auto& package, const auto& track, const auto&) {
+            return &package == tape && id && track.trackID() && *track.trackID() == *id;
+        }));
+        earlier.position += std::min(place.CountIn(earlier.rate), kFarthest);
+        place = earlier;
+    }
+    return false;
+}
+
+void FindStart(const std::shared_ptr<PartitionMetadata>& metadata, WideStringPair& record, Start& start) {
+    start.base = RoundUp(GetRate(record));
+    const auto* preface = Structural::findPreface(metadata);
+    if (!preface) return;
+
+    Structural::TimecodeComponent* component = nullptr;
+    Rational rate(0, 0);
+    if (MXFUtils::FindTimecodeComponent(MXFUtils::FindMaterialPackage(preface), *metadata, component, rate) &&
+        TakeTimecode(component, rate, record, start) && start.frame != 0)
+        return;
+
+    const auto* position = MXFUtils::GetSourcePackageStartPosition(metadata, rate);
+    const Place place = FindPlace(FindSourceTrack(*preface, [&](const auto&, const auto&, const auto& each) {
+        const auto* clip = dynamic_cast<const Structural::SourceClip*>(&each);
+        return clip && position && clip->startPosition() == position;
+    }));
+    if (TakeTimecodeOfTape(*metadata, *preface, place, record, start)) return;
+
+    component = MXFUtils::FindClipTimecodeComponent(metadata, rate);
+    if (!start.isFound && TakeTimecode(component, rate, record, start)) {
         const bool isSet = start.frame != 0;
-        MoveOn(start, FindSourceOrigin(metadata, [&](const auto* each) { return each == component; }));
+        // What is stored of a track, and of its timecode, may begin before the clip.
+        const auto* track =
+            FindSourceTrack(*preface, [&](const auto&, const auto&, const auto& each) { return &each == component; });
+        if (track) MoveOn(start, GetOrigin(*track));
         if (isSet) return;
     }
     // Some writers leave the timecode at 0 and say in the picture's track where on the tape the clip starts.
-    rate = kMissing;
-    const auto* position = MXFUtils::GetSourcePackageStartPosition(metadata, rate);
     if (!position || *position == 0) return;
+    if (IsFrameRate(place.rate)) SetRate(record, place.rate);
+    if (!IsFrameRate(GetRate(record))) return; // a number of samples tells nobody a time
     start.isFound = true;
-    start.frame = *position;
-    MoveOn(start, FindSourceOrigin(metadata, [&](const auto* each) {
-               const auto* clip = dynamic_cast<const Structural::SourceClip*>(each);
-               return clip && clip->startPosition() == position;
-           }));
-    if (SetRate(record, rate)) start.base = RoundUp(record);
+    start.frame = place.CountIn(GetRate(record));
+    start.base = RoundUp(GetRate(record));
 }
 
 int32_t ChooseDisplay(const Start& start, const WideStringPair& rate) {
@@ -107,7 +195,8 @@ zelmediatypes::TickTime GetTime(int64_t frame, const WideStringPair& rate, const
     const double frameRate = static_cast<double>(rate.mTimecodeRateNum) / rate.mTimecodeRateDen;
     double ticksPerFrame = frameRate == 0 ? kLimit : zelmediatypes::kTicksPerSecond / frameRate;
     // A timecode counts frames, also where the host has no display that runs at 1000/1001 of the rate.
-    if (RoundUp(rate) == display.GetNominalFrameRate()) ticksPerFrame = static_cast<double>(display.GetTicksPerFrame());
+    if (display.IsFrameNumber() || RoundUp(GetRate(rate)) == display.GetNominalFrameRate())
+        ticksPerFrame = static_cast<double>(display.GetTicksPerFrame());
     if (std::abs(static_cast<double>(frame) * ticksPerFrame) >= kLimit)
         return {static_cast<int64_t>(frame < 0 ? -kLimit : kLimit)};
     return zelmediatypes::TickTime::FromFrame(frame, {static_cast<int64_t>(ticksPerFrame)});
