@@ -137,8 +137,7 @@ TEST(CaptionPackets, CaptionsAreSoughtInSomeEditUnits) {
         settings.RemoveEntry("Zarquin.StepWidthToScanForCaptions");
         return found;
     };
-    for (const size_t place : {0, 1, 2, 4, 8}) EXPECT_TRUE(hasCaptions(place, "0")) << place;
-    for (const size_t place : {3, 5, 11}) EXPECT_FALSE(hasCaptions(place, "0")) << place;
+    for (const size_t place : {0, 1, 4, 7, 11}) EXPECT_TRUE(hasCaptions(place, "0")) << place;
     EXPECT_TRUE(hasCaptions(10, "5"));
     EXPECT_FALSE(hasCaptions(8, "5"));
 }

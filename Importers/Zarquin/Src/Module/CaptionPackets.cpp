@@ -72,21 +72,31 @@ bool ParseANCPackets(std::span<const uint8_t> element, std::vector<ANCPacket>& p
     return !packets.empty();
 }
 
-bool ScanForCaptions(ANCPacketReader& reader, const MediaFileDescriptor& videoFile) {
+bool ScanForCaptions(ANCPacketReader& reader, const MediaFileDescriptor& videoFile, int64_t distance) {
     const int64_t step = zelcore::debug::DebugDatabase::Instance().GetInteger("Zarquin.StepWidthToScanForCaptions", 0);
     const int64_t duration = videoFile.mVideoFormat->mDuration;
     ANCPacketReader::ElementEditUnit record;
     std::vector<ANCPacket> packets;
-    for (int64_t frame = 0; frame < duration && reader.ReadNextPacket(record, frame);) {
+    const auto readPackets = [&](int64_t frame) {
+        packets.clear();
+        if (!reader.ReadNextPacket(record, frame)) return false;
         const KLV::Key& key = record.packet->key();
         if (!std::equal(key.data(), key.data() + KLV::Key::kSize - 1, kAncElement.data()))
             ZEL_TRACE("Zarquin", 6,
                       "Found non-standard ANC frame element ID: " << Utils::wstringToString(key.toString()));
         KLV::Value& value = record.packet->value();
         ParseANCPackets(DataIO::readBytes(value, std::min(value.totalLength(), kScannedBytes)), packets);
+        return true;
+    };
+    // Mostly they are there from the start.
+    for (int64_t frame = 0; frame < duration && readPackets(frame);) {
         if (std::ranges::any_of(packets, HoldsCaptions)) return true;
-        // Captions that begin late are found without reading the whole track.
         frame = step > 0 ? frame + step : frame > 0 ? frame * 2 : 1;
+    }
+    // Subtitles may begin late, end soon and leave out what lies between.
+    for (int64_t frame = distance; step <= 0 && distance > 0 && frame < duration; frame += distance) {
+        readPackets(frame);
+        if (std::ranges::any_of(packets, HoldsCaptions)) return true;
     }
     return false;
 }

@@ -6,14 +6,29 @@
 #include "zelcore/Debug.h"
 #include "zelcore/ResultCodes.h"
 
+#include <algorithm>
+
 namespace Zarquin {
 
 namespace {
 
+/** Between the edit units that are looked at for captions: two seconds in a clip of two hours and more. Shorter ones
+ *  take as many looks, so that a single subtitle is found in them. */
+int64_t GetDistance(const ParentMediaContainer& clip) {
+    constexpr int64_t kLooks = 3600, kSeconds = 2;
+    int64_t duration = 0;
+    for (const auto& piece : clip.mSegments) duration += clip.GetLength(*piece);
+    const auto format = clip.mSegments.front()->GetVideoFileDescriptor()->mVideoFormat.Get();
+    const int64_t longest = kSeconds * format->mFrameRateNum / std::max<int64_t>(format->mFrameRateDen, 1);
+    const int64_t distance = (duration + kLooks - 1) / kLooks;
+    return std::max<int64_t>(longest > 0 ? std::min(distance, longest) : distance, 1);
+}
+
 /// The piece's track in which captions were found; null when a look at some of its edit units shows none.
-std::unique_ptr<ANCPacketReader> FindCaptions(const MediaSegment& piece) {
+std::unique_ptr<ANCPacketReader> FindCaptions(const MediaSegment& piece, int64_t distance) {
     const auto file = piece.GetVideoFileDescriptor();
-    auto reader = ANCPacketReader::Find(file, [&](ANCPacketReader& found) { return ScanForCaptions(found, *file); });
+    auto reader =
+        ANCPacketReader::Find(file, [&](ANCPacketReader& found) { return ScanForCaptions(found, *file, distance); });
     if (reader) reader->Reset();
     return reader;
 }
@@ -22,8 +37,9 @@ std::unique_ptr<ANCPacketReader> FindCaptions(const MediaSegment& piece) {
 
 std::unique_ptr<CaptionScan> CaptionScan::Begin(std::shared_ptr<const ParentMediaContainer> clip) {
     std::unique_ptr<CaptionScan> scan(new CaptionScan);
+    const int64_t distance = GetDistance(*clip);
     for (const auto& piece : clip->mSegments) {
-        auto reader = FindCaptions(*piece);
+        auto reader = FindCaptions(*piece, distance);
         if (!reader) continue;
         const MediaSegment& last = *clip->mSegments.back();
         scan->mDuration = clip->GetFirstEditUnit(last) + clip->GetLength(last);
@@ -54,7 +70,7 @@ int32_t CaptionScan::ReadNext(std::vector<ANCPacket>& packets) {
 bool CaptionScan::OpenPiece() {
     const MediaSegment& piece = *mClip->mSegments[mPiece];
     try {
-        mReader = FindCaptions(piece);
+        mReader = FindCaptions(piece, 0);
         // They may lie between the edit units that were looked at.
         if (!mReader)
             mReader = ANCPacketReader::Find(piece.GetVideoFileDescriptor(), [](ANCPacketReader&) { return true; });
