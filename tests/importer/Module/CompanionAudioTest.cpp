@@ -75,23 +75,44 @@ private:
 };
 
 TEST(CompanionAudio, FilesOfTheClipAreFoundByTheirPackages) {
+    struct Case {
+        const char* pictures;
+        Names sound;
+        uint32_t place = EssenceDescriptor::kCompanionsInSameFolder;
+    };
+    const Case cases[] = {
+        {"C0001V01.mxf", {"C0001A01.mxf", "C0001A02.mxf"}},
+        {"Interview.V14F5B8A3_123F5A78.mxf", {"Interview.A14F5B8A4_123F5A78.mxf", "Interview.A24F5B8A5_123F5A78.mxf"}},
+        {"Interview_V1-0001.mxf", {"Interview_A1-0001.mxf", "Interview_A2-0001.mxf"}},
+        {"renamed by the user.mxf", {"right.mxf", "left.mxf"}}, // the clip has its own order
+        {"CONTENTS/VIDEO/take_v1.mxf", {"CONTENTS/AUDIO/take_a1.mxf"}, EssenceDescriptor::kCompanionsOnP2Card},
+        {"copied/take_v1.mxf", {"copied/take_a1.mxf", "copied/b.mxf"}, EssenceDescriptor::kCompanionsOnP2Card},
+    };
     ClipFolder folder;
-    for (const char* name :
-         {"V01.mxf", "A01.mxf", "A02.mxf", "foreign.mxf", "Interview_12345678.mxf", "x_12345678.mxf"})
-        folder.AddSound(name);
-    folder.AddSound("longer.mxf", 9600);
-    folder.AddSound("slower.mxf", 4800, 44100);
-
+    for (const Case& test : cases)
+        for (const std::string& name : test.sound) folder.AddSound(name);
+    for (const Case& test : cases) {
+        folder.AddPictures(test.pictures, test.sound);
+        EXPECT_EQ(folder.Find(test.pictures, test.place), test.sound) << test.pictures;
+    }
+    EXPECT_EQ(folder.Find("C0001V01.mxf", EssenceDescriptor::kNoCompanions), Names());
     folder.AddPictures("own.mxf", {});
     EXPECT_EQ(folder.Find("own.mxf"), Names());
-    folder.AddPictures("C0001V01.mxf", {"A02.mxf", "A01.mxf"});
-    EXPECT_EQ(folder.Find("C0001V01.mxf"), (Names{"A01.mxf", "A02.mxf"}));
-    EXPECT_EQ(folder.Find("C0001V01.mxf", EssenceDescriptor::kNoCompanions), Names());
-    folder.AddPictures("other formats.mxf", {"A01.mxf", "longer.mxf", "slower.mxf"});
-    EXPECT_EQ(folder.Find("other formats.mxf"), Names{"A01.mxf"});
-    // Names with a part in common leave out the others.
-    folder.AddPictures("Take.V1_12345678.mxf", {"A01.mxf", "Interview_12345678.mxf", "x_12345678.mxf"});
-    EXPECT_EQ(folder.Find("Take.V1_12345678.mxf"), (Names{"Interview_12345678.mxf", "x_12345678.mxf"}));
+
+    // Of two copies of a clip in one folder, each has its own sound.
+    std::filesystem::copy(folder / "C0001V01.mxf", folder / "B copy v1.mxf");
+    std::filesystem::copy(folder / "C0001A01.mxf", folder / "B copy a1.mxf");
+    EXPECT_EQ(folder.Find("B copy v1.mxf"), (Names{"B copy a1.mxf", "C0001A02.mxf"}));
+    EXPECT_EQ(folder.Find("C0001V01.mxf"), (Names{"C0001A01.mxf", "C0001A02.mxf"}));
+}
+
+TEST(CompanionAudio, FilesOfUnlikeFormatAreNoneOfAClip) {
+    ClipFolder folder;
+    folder.AddSound("A01.mxf");
+    folder.AddSound("longer.mxf", 9600);
+    folder.AddSound("slower.mxf", 4800, 44100);
+    folder.AddPictures("C0001V01.mxf", {"A01.mxf", "longer.mxf", "slower.mxf"});
+    EXPECT_EQ(folder.Find("C0001V01.mxf"), Names{"A01.mxf"});
 }
 
 TEST(CompanionAudio, ASoundFileFindsTheOthersOfItsClip) {
@@ -100,7 +121,7 @@ TEST(CompanionAudio, ASoundFileFindsTheOthersOfItsClip) {
     folder.AddPictures("pictures.mxf", {});
     folder.AddSound("opened.mxf", 4800, 48000, {"a.mxf", "b.mxf", "z.mxf", "pictures.mxf"});
     EXPECT_EQ(folder.Find("opened.mxf", EssenceDescriptor::kCompanionsInSameFolder, nullptr, false),
-              (Names{"a.mxf", "b.mxf", "opened.mxf", "z.mxf"}));
+              (Names{"opened.mxf", "a.mxf", "b.mxf", "z.mxf"}));
 }
 
 TEST(CompanionAudio, CardsHaveNumberedFiles) {
@@ -120,16 +141,11 @@ TEST(CompanionAudio, FoundFilesAreRemembered) {
     std::filesystem::rename(folder / "b.mxf", folder / "b.away");
     EXPECT_EQ(folder.Find("pictures.mxf"), Names{"a.mxf"});
     std::filesystem::rename(folder / "b.away", folder / "b.mxf");
-    EXPECT_EQ(folder.Find("pictures.mxf"), Names{"a.mxf"}) << "the folder was searched again";
+    EXPECT_EQ(folder.Find("pictures.mxf"), (Names{"a.mxf", "b.mxf"})) << "the rest has come";
+    std::filesystem::copy(folder / "a.mxf", folder / "pictures a.mxf");
+    EXPECT_EQ(folder.Find("pictures.mxf"), (Names{"a.mxf", "b.mxf"})) << "the folder was searched again";
     std::filesystem::remove(folder / "a.mxf");
-    EXPECT_EQ(folder.Find("pictures.mxf"), Names{"b.mxf"}) << "none of the known files is there";
-
-    folder.AddSound("c.mxf");
-    folder.AddPictures("silent.mxf", {"c.mxf"});
-    std::filesystem::rename(folder / "c.mxf", folder / "c.away");
-    EXPECT_EQ(folder.Find("silent.mxf"), Names());
-    std::filesystem::rename(folder / "c.away", folder / "c.mxf");
-    EXPECT_EQ(folder.Find("silent.mxf"), Names());
+    EXPECT_EQ(folder.Find("pictures.mxf"), (Names{"pictures a.mxf", "b.mxf"})) << "a known file is gone";
 }
 
 TEST(CompanionAudio, TheHostMayNameTheFiles) {

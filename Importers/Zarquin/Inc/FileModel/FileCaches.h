@@ -84,6 +84,8 @@ class ArriRawPictureEssenceDescriptorTable final
     : public FileCache<ArriRawPictureEssenceDescriptorTable, ArriRawPictureEssenceDescriptor> {};
 class MetaIndexTable final : public FileCache<MetaIndexTable, IndexTable> {};
 class PartitionScannerTable final : public FileCache<PartitionScannerTable, PartitionScanner> {};
+/// The packages whose essence a file holds, also of files that no clip has opened.
+class LinkedPackageTable final : public FileCache<LinkedPackageTable, const std::u16string> {};
 
 /// Takes a path out of all tables: another file lies there now.
 void ForgetFile(const std::u16string& path);

@@ -10,10 +10,13 @@
 namespace Zarquin {
 
 /** The small file that remembers which sound files belong to a picture file. Its names all lie in one folder, which is
- *  relative to that of the picture file. An empty list remembers that there are none. */
-std::vector<uint8_t> WriteAudioAssociationFile(const std::vector<std::u16string>& relativePaths);
+ *  relative to that of the picture file. An empty list remembers that there are none. When sound is missing,
+ *  `searchedFiles` is the state of the files among which it was not found. */
+std::vector<uint8_t> WriteAudioAssociationFile(const std::vector<std::u16string>& relativePaths,
+                                               const std::u16string& searchedFiles = {});
 /// False when the bytes are damaged.
-bool ReadAudioAssociationFile(std::span<const uint8_t> bytes, std::vector<std::u16string>& relativePaths);
+bool ReadAudioAssociationFile(std::span<const uint8_t> bytes, std::vector<std::u16string>& relativePaths,
+                              std::u16string* searchedFiles = nullptr);
 /// Full paths of the files that still exist. True when there is one, or when none was remembered.
 bool KeepExistingAudioFiles(const std::vector<std::u16string>& relativePaths, const std::u16string& videoFolder,
                             std::vector<std::u16string>& paths);

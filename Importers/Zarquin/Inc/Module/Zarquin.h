@@ -262,13 +262,10 @@ protected:
     /// Describes such a file, whose metadata stand in the video file. Results as GetAudioSourceInfo.
     int32_t GetExternalAudioSourceInfo(const std::shared_ptr<MediaFileDescriptor>& videoFile,
                                        const std::u16string& externalPath, TrackAudioInfo& info);
+    class CompanionSearch;
     /// Finds the sound files that belong to a picture file of its own, adds them to the segment and remembers them.
     void FindCompanionAudioFiles(const std::shared_ptr<MediaSegment>& segment, const VideoTiming& timing,
                                  const host::FileInformationRecord& record);
-    /// False when the file is none of the clip's. `packages` are the UIDs of those still wanted; null takes any.
-    bool DescribeCompanion(const std::shared_ptr<MediaFileDescriptor>& file,
-                           const std::shared_ptr<MediaFileDescriptor>& videoFile, const VideoTiming& timing,
-                           std::vector<std::u16string>* packages);
     /// The sound files that the host names for the segment.
     std::vector<std::u16string> ReadHostAudioAssociation(const host::FileInformationRecord& record,
                                                          const MediaSegment& segment);

@@ -11,11 +11,13 @@ template class FileCache<Zarquin::PartitionMetadataTable, MSDK::Pro::Metadata::P
 template class FileCache<Zarquin::ArriRawPictureEssenceDescriptorTable, ArriRawPictureEssenceDescriptor>;
 template class FileCache<Zarquin::MetaIndexTable, Zarquin::IndexTable>;
 template class FileCache<Zarquin::PartitionScannerTable, PartitionScanner>;
+template class FileCache<Zarquin::LinkedPackageTable, const std::u16string>;
 
 void Zarquin::ForgetFile(const std::u16string& path) {
     PartitionMetadataTable::Instance()->Erase(path);
     ArriRawPictureEssenceDescriptorTable::Instance()->Erase(path);
     MetaIndexTable::Instance()->Erase(path);
     PartitionScannerTable::Instance()->Erase(path);
+    LinkedPackageTable::Instance()->Erase(path);
     MediaFileStatusTable::Instance()->Erase(path);
 }

@@ -16,7 +16,8 @@ using namespace zelcore::serialization;
 
 namespace {
 
-// The count of names, then the folder and each name: a length, that many bytes of UTF-8 and a zero.
+// The count of names, then the folder, each name and, if sound is missing, the state of the searched files: a length,
+// that many bytes of UTF-8 and a zero.
 
 void AppendNumber(std::vector<uint8_t>& bytes, size_t number) {
     for (int shift = 0; shift < 32; shift += 8) bytes.push_back(static_cast<uint8_t>(number >> shift));
@@ -50,25 +51,29 @@ std::u16string GetText(const Variant& value) { return value.is_string() ? GetAs<
 
 } // namespace
 
-std::vector<uint8_t> WriteAudioAssociationFile(const std::vector<std::u16string>& relativePaths) {
+std::vector<uint8_t> WriteAudioAssociationFile(const std::vector<std::u16string>& relativePaths,
+                                               const std::u16string& searchedFiles) {
     std::vector<uint8_t> bytes;
     AppendNumber(bytes, relativePaths.size());
     if (!relativePaths.empty()) AppendText(bytes, PathUtils::GetDirectoryPart(relativePaths.front()));
     for (const std::u16string& path : relativePaths) AppendText(bytes, PathUtils::GetFullFilePart(path));
+    if (!searchedFiles.empty()) AppendText(bytes, searchedFiles);
     return bytes;
 }
 
-bool ReadAudioAssociationFile(std::span<const uint8_t> bytes, std::vector<std::u16string>& relativePaths) {
+bool ReadAudioAssociationFile(std::span<const uint8_t> bytes, std::vector<std::u16string>& relativePaths,
+                              std::u16string* searchedFiles) {
     relativePaths.clear();
     const auto count = ReadNumber(bytes);
-    if (!count || *count == 0) return count.has_value();
-    const auto folder = ReadText(bytes);
-    for (uint32_t i = 0; folder && i < *count; ++i) {
-        const auto name = ReadText(bytes);
+    if (!count) return false;
+    const auto folder = *count > 0 ? ReadText(bytes) : std::u16string();
+    for (uint32_t i = 0; i < *count; ++i) {
+        const auto name = folder ? ReadText(bytes) : std::nullopt;
         if (!name) return false;
         relativePaths.push_back(*folder + *name);
     }
-    return folder.has_value();
+    if (searchedFiles) *searchedFiles = ReadText(bytes).value_or(u"");
+    return true;
 }
 
 bool KeepExistingAudioFiles(const std::vector<std::u16string>& relativePaths, const std::u16string& videoFolder,

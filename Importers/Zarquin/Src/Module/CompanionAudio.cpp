@@ -1,4 +1,3 @@
-#include "Clips/ExistingFile.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "FileModel/MXFSupport.h"
@@ -9,6 +8,7 @@
 #include "HSX/WholeFile.h"
 #include "HostSuiteCache.h"
 #include "Module/AudioAssociationFile.h"
+#include "Module/CompanionCandidates.h"
 #include "Module/Zarquin.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
@@ -32,58 +32,7 @@ namespace {
 constexpr uint32_t kPathCapacity = 4096;
 constexpr uint32_t kLargestAssociationFile = 16 * 1024 * 1024;
 
-/** The part of a picture file's name that the sound files of its clip have as well: all before "V01" and the like, or
- *  the identifier behind the last "_" or, after two characters more, behind the last ".". */
-std::u16string_view GetSharedName(std::u16string_view title) {
-    const auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
-    const size_t length = title.size();
-    if (length > 3 && (title[length - 3] == u'V' || title[length - 3] == u'A') && isDigit(title[length - 2]) &&
-        isDigit(title[length - 1]))
-        return title.substr(0, length - 3);
-    const size_t mark = title.find_last_of(u"._");
-    if (mark == std::u16string_view::npos) return {};
-    constexpr size_t kTrackLetters = 3;
-    return title.substr(title[mark] == u'_' ? mark : std::min(mark + kTrackLetters, length));
-}
-
-/// The files beside a picture file that may hold its sound.
-Paths ListFilesBeside(const std::u16string& videoPath) {
-    constexpr size_t kShortestTelling = 8;
-    Paths files;
-    HSX::Directory::ConstructDirectory(PathUtils::GetFullDirectoryPart(videoPath))
-        .GetContainedFilePaths({u"mxf"}, files);
-    const std::u16string title = PathUtils::GetFilePart(videoPath);
-    const std::u16string_view shared = GetSharedName(title);
-    if (shared.size() >= kShortestTelling)
-        std::erase_if(files, [&](const std::u16string& path) { return path.find(shared) == std::u16string::npos; });
-    return files;
-}
-
-/// "0001AB00.MXF", "0001AB01.MXF" and so on, in the card's folder for sound.
-Paths ListNumberedFiles(const std::u16string& videoPath) {
-    Paths files;
-    const std::u16string videoFolder = PathUtils::GetFullDirectoryPart(videoPath);
-    if (PathUtils::IsTopLevelFolder(videoFolder)) return files;
-    std::u16string folder = PathUtils::CombinePaths(PathUtils::GetParentFolder(videoFolder), u"AUDIO");
-    if (!FileUtils::DirectoryExists(folder)) folder = videoFolder;
-    const std::u16string title = PathUtils::GetFilePart(videoPath);
-    const std::u16string extension = PathUtils::GetFullFilePart(videoPath).substr(title.size());
-    for (char16_t i = 0; i < 100; ++i) {
-        const std::u16string number = {char16_t(u'0' + i / 10), char16_t(u'0' + i % 10)};
-        std::u16string file = FindExistingFile(FileUtils::AddTrailingSlash(folder) + title + number, extension);
-        if (file.empty()) break;
-        files.push_back(std::move(file));
-    }
-    return files;
-}
-
-/// The UIDs of the packages that a clip takes its tracks from and that the file itself does not hold.
-Paths GetForeignPackages(const Structural::Preface& preface) {
-    Paths packages = GetSourceClipPackageUIDs(&preface);
-    std::erase(packages, GetLinkedPackageName(GetEssenceContainerData(0, &preface)));
-    return packages;
-}
-
+/// Only such files can be heard as one.
 bool HasSameFormat(const TrackAudioInfo& a, const TrackAudioInfo& b) {
     const auto format = [](const TrackAudioInfo& info) {
         return std::tie(info.mSampleRate, info.mBitsPerSample, info.mSampleType, info.mDurationInSamples);
@@ -99,8 +48,9 @@ public:
         if (isSplitClip) mKey += PathUtils::GetFilePart(mVideoPath);
     }
 
-    /// False when nothing is known, or when none of the files is there any more.
-    bool Load(Paths& files) const {
+    /// False when nothing is known, or when none of the files is there any more. `searchedFiles`: see the file's
+    /// header.
+    bool Load(Paths& files, std::u16string& searchedFiles) const {
         const auto* suite = GetMediaAcceleratorSuite();
         char16_t path[kPathCapacity];
         if (!suite ||
@@ -110,19 +60,19 @@ public:
         Paths relativePaths;
         const HSX::ReadWatch::Pause pause; // a search finds the same
         if (HSX::ReadWholeFile(path, kLargestAssociationFile, bytes) < 0) return false;
-        if (ReadAudioAssociationFile(bytes, relativePaths) &&
+        if (ReadAudioAssociationFile(bytes, relativePaths, &searchedFiles) &&
             KeepExistingAudioFiles(relativePaths, PathUtils::GetFullDirectoryPart(mVideoPath), files))
             return true;
         FileUtils::RemoveFile(path);
         return false;
     }
 
-    void Save(const Paths& relativePaths) const {
+    void Save(const Paths& relativePaths, const std::u16string& searchedFiles) const {
         const auto* suite = GetMediaAcceleratorSuite();
         char16_t folder[kPathCapacity];
         if (!suite || suite->GetMediaAcceleratorFolder(mVideoPath.c_str(), kPathCapacity, folder) < 0) return;
         const std::u16string path = FileUtils::AddTrailingSlash(folder) + HSX::FromSystemPath(mIdentity) + u".mxfassoc";
-        const std::vector<uint8_t> bytes = WriteAudioAssociationFile(relativePaths);
+        const std::vector<uint8_t> bytes = WriteAudioAssociationFile(relativePaths, searchedFiles);
         if (HSX::WriteWholeFile(path, bytes.data(), bytes.size()) < 0) return;
         if (suite->RegisterMediaAccelerator(mIdentity.c_str(), mIdentity.c_str(), path.c_str(), mKey.c_str(),
                                             mVideoPath.c_str()) < 0)
@@ -163,6 +113,117 @@ std::vector<std::u16string> Zarquin::ReadHostAudioAssociation(const host::FileIn
     return paths;
 }
 
+/** Finds out which files hold the sound of one clip. Packages tell it where the picture file names any, else the files
+ *  are taken as they come. */
+class Zarquin::CompanionSearch {
+public:
+    /// `isSoundAlone`: the opened file is itself one of them.
+    CompanionSearch(Zarquin& clip, const std::shared_ptr<MediaSegment>& segment, const VideoTiming& timing,
+                    const Structural::Preface& preface, bool isSoundAlone)
+        : mClip(clip),
+          mSegment(segment),
+          mVideoFile(segment->GetVideoFileDescriptor()),
+          mTiming(timing),
+          mPackages(GetSourceClipPackageUIDs(&preface)),
+          mMissing(mPackages),
+          mIsOpenedFileMissing(isSoundAlone) {
+        std::erase(mMissing, GetLinkedPackageName(GetEssenceContainerData(0, &preface)));
+        std::erase(mMissing, MSDK::Pro::Types::UMID32().toString()); // a track that comes from nowhere
+        mHasPackages = !mMissing.empty();
+    }
+
+    bool HasPackages() const { return mHasPackages; }
+    /// Nothing is missing. Without packages nobody knows.
+    bool IsComplete() const { return mHasPackages && mMissing.empty() && !mIsOpenedFileMissing; }
+    void Examine(const Paths& files, bool areNamedByHost = false);
+    /// Hands the clip its sound, in the order of its tracks, and tells the paths as seen from its folder.
+    Paths Finish();
+    /// A file that could not be read may be the one that is missing.
+    bool MayHaveMissed() const { return mIsAnyUnread && !IsComplete(); }
+
+private:
+    struct Companion {
+        std::shared_ptr<MediaFileDescriptor> file;
+        std::u16string relativePath;
+        size_t place; ///< of its package among those of the clip
+    };
+
+    /// False when the file is none of the clip's or cannot be heard together with the others.
+    bool Describe(Companion& companion, bool needsPackage);
+
+    Zarquin& mClip;
+    const std::shared_ptr<MediaSegment> mSegment;
+    const std::shared_ptr<MediaFileDescriptor> mVideoFile;
+    const VideoTiming& mTiming;
+    const Paths mPackages; ///< from which the clip takes its tracks, in their order
+    Paths mMissing;        ///< those that the opened file does not hold and no other has brought
+    bool mHasPackages;
+    bool mIsOpenedFileMissing;
+    bool mIsAnyUnread = false;
+    std::vector<Companion> mFound;
+};
+
+void Zarquin::CompanionSearch::Examine(const Paths& files, bool areNamedByHost) {
+    const HSX::ReadWatch::Pause pause; // most files are none of this clip's
+    for (const std::u16string& path : files) {
+        const bool isOpenedFile = EqualsNoCase(path, mSegment->mPath);
+        if (isOpenedFile && !mIsOpenedFileMissing) continue;
+        if (isOpenedFile && areNamedByHost) mHasPackages = false;
+        if (IsComplete()) break;
+        const bool needsPackage = mHasPackages && !isOpenedFile;
+        if (needsPackage && !MayHoldPackage(path, mMissing)) continue;
+
+        Companion companion{std::make_shared<MediaFileDescriptor>(path, mSegment->mStart), {}, mPackages.size()};
+        const HSX::ReadWatch reads;
+        bool isAccepted = false;
+        try {
+            isAccepted = Describe(companion, needsPackage);
+        } catch (const MSDK::Pro::Exceptions::IOError&) {
+            if (!reads.HasSeenFailure()) throw;
+        }
+        if (reads.HasSeenFailure()) {
+            mIsAnyUnread = true;
+        } else if (isAccepted) {
+            if (companion.place < mPackages.size()) std::erase(mMissing, mPackages[companion.place]);
+            if (isOpenedFile) mIsOpenedFileMissing = false;
+            mFound.push_back(std::move(companion));
+        }
+    }
+}
+
+bool Zarquin::CompanionSearch::Describe(Companion& companion, bool needsPackage) {
+    const auto& file = companion.file;
+    if (!file->OpenFile(false)) return false;
+    const auto preface = file->GetPreface();
+    const std::u16string package = GetLinkedPackageName(GetEssenceContainerData(0, preface.get()));
+    if (needsPackage && std::ranges::find(mMissing, package) == mMissing.end()) return false;
+    companion.place = std::ranges::find(mPackages, package) - mPackages.begin();
+
+    TrackAudioInfo info;
+    const auto essence = mClip.mContainer->mEssenceDescriptor.Get();
+    const int32_t result = mClip.GetAudioSourceInfo(file, essence, info, nullptr, mTiming, mVideoFile);
+    file->SetTrackAudioInfo(info);
+    // A file without sound is no companion, though it can be described.
+    if (result != host::kNoError || info.mNumChannels == 0) return false;
+    std::u16string folder;
+    if ((!mFound.empty() && !HasSameFormat(info, *mFound.front().file->mTrackAudioInfo.Get())) ||
+        !PathUtils::GetRelativeFolder(PathUtils::ToNormalizedPath(mSegment->mPath),
+                                      PathUtils::ToNormalizedPath(file->mFilePath), folder))
+        return false;
+    companion.relativePath = folder + PathUtils::GetFullFilePart(file->mFilePath);
+    return true;
+}
+
+Paths Zarquin::CompanionSearch::Finish() {
+    Paths paths;
+    std::ranges::stable_sort(mFound, {}, &Companion::place);
+    for (const Companion& companion : mFound) {
+        mSegment->AddAudioFile(companion.file);
+        paths.push_back(companion.relativePath);
+    }
+    return paths;
+}
+
 void Zarquin::FindCompanionAudioFiles(const std::shared_ptr<MediaSegment>& segment, const VideoTiming& timing,
                                       const host::FileInformationRecord& record) {
     const auto videoFile = segment->GetVideoFileDescriptor();
@@ -172,77 +233,32 @@ void Zarquin::FindCompanionAudioFiles(const std::shared_ptr<MediaSegment>& segme
     const uint32_t place = essence ? essence->mOpAtomKind : EssenceDescriptor::kCompanionsInSameFolder;
     const auto preface = videoFile->GetPreface();
     if (place == EssenceDescriptor::kNoCompanions || !segment->mAudioFiles->empty() || !preface) return;
-    Paths packages = GetForeignPackages(*preface);
-    bool areKnownByPackage = !packages.empty();
-    if (!areKnownByPackage && place != EssenceDescriptor::kCompanionsOnP2Card) return;
+    const bool isOnP2Card = place == EssenceDescriptor::kCompanionsOnP2Card;
+    CompanionSearch search(*this, segment, timing, *preface, !record.hasVideo && !isOnP2Card);
+    if (!search.HasPackages() && !isOnP2Card) return;
 
     const StoredAssociation association(*videoFile, mContainer->mSegments.size() > 1);
-    Paths candidates;
-    const bool isStored = !GetHostText(record, *mStdParms) && association.Load(candidates);
-    if (!isStored) candidates = ReadHostAudioAssociation(record, *segment);
-    const bool areNamedByHost = !isStored && !candidates.empty();
-    if (!isStored && candidates.empty())
-        candidates = place == EssenceDescriptor::kCompanionsOnP2Card ? ListNumberedFiles(segment->mPath)
-                                                                     : ListFilesBeside(segment->mPath);
-
-    // The opened file may itself be one of the sound files.
-    const bool isSoundAlone = !record.hasVideo && place == EssenceDescriptor::kCompanionsInSameFolder;
-    Paths accepted;
-    std::vector<std::shared_ptr<MediaFileDescriptor>> files;
-    std::shared_ptr<const TrackAudioInfo> last;
-    bool isAnyUnread = false;                                  // it may be the one that is missing in the end
-    std::optional<HSX::ReadWatch::Pause> pause(std::in_place); // most candidates are none of this clip's
-    for (const std::u16string& path : candidates) {
-        const bool isOpenedFile = EqualsNoCase(path, segment->mPath);
-        if (isOpenedFile && !isSoundAlone) continue;
-        if (isOpenedFile && areNamedByHost) areKnownByPackage = false;
-        if (areKnownByPackage && packages.empty() && !isSoundAlone) break;
-        const auto file = std::make_shared<MediaFileDescriptor>(path, segment->mStart);
-        const bool needsPackage = areKnownByPackage && !isOpenedFile;
-        const HSX::ReadWatch reads;
-        Paths remaining = packages;
-        bool isCompanion = false;
-        try {
-            isCompanion = DescribeCompanion(file, videoFile, timing, needsPackage ? &remaining : nullptr);
-        } catch (const MSDK::Pro::Exceptions::IOError&) {
-            if (!reads.HasSeenFailure()) throw;
+    const Paths named = ReadHostAudioAssociation(record, *segment);
+    Paths stored;
+    std::u16string searchedBefore, searchedNow;
+    bool isKnown = search.HasPackages() && !GetHostText(record, *mStdParms) && association.Load(stored, searchedBefore);
+    search.Examine(isKnown ? stored : named, !named.empty());
+    if (named.empty()) {
+        if (isOnP2Card) search.Examine(ListNumberedSoundFiles(segment->mPath));
+        if (search.HasPackages() && !search.IsComplete()) {
+            const Paths candidates = ListSoundCandidates(segment->mPath, isOnP2Card);
+            if (!isKnown) search.Examine(candidates);
+            if (!search.IsComplete()) {
+                searchedNow = GetStateOfFiles(candidates);
+                isKnown = isKnown && searchedNow == searchedBefore;
+                if (!isKnown) search.Examine(candidates); // one may have been written to meanwhile
+            }
         }
-        if (reads.HasSeenFailure()) {
-            isAnyUnread = true;
-            continue;
-        }
-        packages = std::move(remaining);
-        if (!isCompanion) continue;
-        const auto info = file->mTrackAudioInfo.Get();
-        std::u16string folder;
-        if ((last && !HasSameFormat(*info, *last)) ||
-            !PathUtils::GetRelativeFolder(PathUtils::ToNormalizedPath(segment->mPath),
-                                          PathUtils::ToNormalizedPath(path), folder))
-            continue;
-        last = info;
-        accepted.push_back(folder + PathUtils::GetFullFilePart(path));
-        files.push_back(file);
     }
-    pause.reset();
-    if (isAnyUnread && !(areKnownByPackage && packages.empty())) return HSX::ReadWatch::NoteFailure();
-    for (const auto& file : files) segment->AddAudioFile(file);
-    if (!isStored) association.Save(accepted);
-}
-
-bool Zarquin::DescribeCompanion(const std::shared_ptr<MediaFileDescriptor>& file,
-                                const std::shared_ptr<MediaFileDescriptor>& videoFile, const VideoTiming& timing,
-                                std::vector<std::u16string>* packages) {
-    if (!file->OpenFile(false)) return false;
-    if (packages) {
-        const auto preface = file->GetPreface();
-        if (std::erase(*packages, GetLinkedPackageName(GetEssenceContainerData(0, preface.get()))) == 0) return false;
-    }
-    TrackAudioInfo info;
-    const auto essence = mContainer->mEssenceDescriptor.Get();
-    const int32_t result = GetAudioSourceInfo(file, essence, info, nullptr, timing, videoFile);
-    file->SetTrackAudioInfo(info);
-    // A file without sound is no companion, though it can be described.
-    return result == host::kNoError && info.mNumChannels > 0;
+    if (search.MayHaveMissed()) return HSX::ReadWatch::NoteFailure();
+    const Paths found = search.Finish();
+    // The numbered files of a card are found as fast as those that were remembered.
+    if (!isKnown && search.HasPackages()) association.Save(found, search.IsComplete() ? u"" : searchedNow);
 }
 
 } // namespace Zarquin
