@@ -112,7 +112,7 @@ TEST(CompanionAudio, FilesOfUnlikeFormatAreNoneOfAClip) {
     folder.AddSound("longer.mxf", 9600);
     folder.AddSound("slower.mxf", 4800, 44100);
     folder.AddPictures("C0001V01.mxf", {"A01.mxf", "longer.mxf", "slower.mxf"});
-    EXPECT_EQ(folder.Find("C0001V01.mxf"), Names{"A01.mxf"});
+    EXPECT_EQ(folder.Find("C0001V01.mxf"), (Names{"A01.mxf", "longer.mxf"}));
 }
 
 TEST(CompanionAudio, ASoundFileFindsTheOthersOfItsClip) {

@@ -77,8 +77,9 @@ std::string SoundFile(const test_support::TemporaryFolder& folder, int i) {
     return folder / ("sound" + std::to_string(i) + ".mxf");
 }
 
-/// A file of pictures, "pictures.mxf", and those of its sound. Sample n of file i is 1000 * i + n.
-void WriteClipOfSeveralFiles(const test_support::TemporaryFolder& folder) {
+/// A file of pictures, "pictures.mxf", and those of its sound. Sample n of file i is 1000 * i + n. The first one may
+/// lack some at its end.
+void WriteClipOfSeveralFiles(const test_support::TemporaryFolder& folder, uint32_t lacking = 0) {
     std::vector<std::string> soundFiles;
     for (int i = 0; i < kSoundFiles; ++i) {
         SoundTrack track{.samples = Bytes(2 * kSamplesOfFile)};
@@ -86,6 +87,7 @@ void WriteClipOfSeveralFiles(const test_support::TemporaryFolder& folder) {
             const auto sample = static_cast<int16_t>(1000 * i + n);
             std::memcpy(&track.samples[2 * n], &sample, 2);
         }
+        if (i == 0) track.samples.resize(2 * (kSamplesOfFile - lacking));
         soundFiles.push_back(SoundFile(folder, i));
         WriteOPAtom(soundFiles.back(), track);
     }
@@ -113,6 +115,21 @@ TEST(ReadAudio, SoundFilesOfAClipAreItsChannels) {
     const test_support::TemporaryFolder folder;
     WriteClipOfSeveralFiles(folder);
     ExpectSoundOfSeveralFiles(OpenClip(importer, folder / "pictures.mxf"), 12345, 20000);
+}
+
+TEST(ReadAudio, AShorterSoundFileEndsInSilence) {
+    const HostedImporter importer;
+    const test_support::TemporaryFolder folder;
+    WriteClipOfSeveralFiles(folder, 2);
+    const OpenClip clip(importer, folder / "pictures.mxf");
+    EXPECT_EQ(clip.information->audioDuration, kSamplesOfFile);
+    const std::vector<float> end = ReadAudio(clip, kSamplesOfFile - 4, 4);
+    ASSERT_EQ(end.size(), 4u * kSoundFiles);
+    for (uint32_t i = 0; i < 4; ++i) {
+        const auto sample = static_cast<int16_t>(kSamplesOfFile - 4 + i);
+        EXPECT_EQ(end[i * kSoundFiles], i < 2 ? sample / 32768.f : 0.f);
+        EXPECT_EQ(end[i * kSoundFiles + 1], static_cast<int16_t>(sample + 1000) / 32768.f);
+    }
 }
 
 TEST(ReadAudio, SoundFilesMayStillBeWritten) {

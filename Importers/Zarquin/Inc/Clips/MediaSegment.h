@@ -34,6 +34,8 @@ public:
     /// The sound file with this number; the video file is number 0 of a segment without any. Empty out of range.
     std::shared_ptr<MediaFileDescriptor> GetFileDescriptor(int32_t index) const;
     int32_t GetFileCount() const;
+    /// Sample frames of the longest sound file. The others end in silence.
+    int64_t GetSoundLength() const;
     /// Appends the video file's path and those of the sound files.
     void GetFilePaths(std::vector<std::u16string>& paths) const;
 

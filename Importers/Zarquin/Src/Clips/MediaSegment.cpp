@@ -54,6 +54,13 @@ int32_t MediaSegment::GetFileCount() const {
     return count;
 }
 
+int64_t MediaSegment::GetSoundLength() const {
+    int64_t longest = 0;
+    for (int32_t i = 0; const auto file = GetFileDescriptor(i); ++i)
+        longest = std::max(longest, file->mTrackAudioInfo->mDurationInSamples);
+    return longest;
+}
+
 void MediaSegment::GetFilePaths(std::vector<std::u16string>& paths) const {
     ForEachFile([&](const MediaFileDescriptor& file) { paths.push_back(file.mFilePath); });
 }

@@ -91,8 +91,7 @@ std::shared_ptr<MediaSegment> ParentMediaContainer::GetSegmentForAudioPosition(i
     if (mSegments.size() == 1) return mSegments.front();
     int64_t start = 0;
     for (const auto& segment : mSegments) {
-        const auto file = segment->GetFileDescriptor(0);
-        const int64_t length = file ? file->mTrackAudioInfo->mDurationInSamples : 0;
+        const int64_t length = segment->GetSoundLength();
         if (samplePosition >= start && samplePosition < start + length) {
             samplePosition -= start;
             return segment;

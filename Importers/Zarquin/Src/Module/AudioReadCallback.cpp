@@ -6,6 +6,7 @@
 #include "zelcore/Memory.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace Zarquin {
 
@@ -17,6 +18,9 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
     const auto segment =
         static_cast<Zarquin*>(context)->GetPlaybackState().mContainer->GetSegmentForAudioPosition(start);
 
+    // The next segment begins where this one should end, whatever else its files hold.
+    if (segment) count = static_cast<uint32_t>(std::clamp<int64_t>(segment->GetSoundLength() - start, 0, count));
+
     const uint64_t width = uint64_t{handler.mSourceChannels} * handler.mBytesPerSample;
     uint64_t column = 0;
     bool hasSilence = false;
@@ -25,17 +29,20 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
         const auto info = file->mTrackAudioInfo.Get();
         const uint64_t fileWidth = uint64_t{info->GetBytesPerSample()} * info->mNumChannels;
         if (column + fileWidth > width) break;
-        // The next segment begins where this one should end, whatever else the file holds.
-        count = static_cast<uint32_t>(std::clamp<int64_t>(info->mDurationInSamples - start, 0, count));
+        const auto ownCount = static_cast<uint32_t>(std::clamp<int64_t>(info->mDurationInSamples - start, 0, count));
 
         const bool isWhole = fileWidth == width;
         zelcore::allocator::RecycledMemory scratch;
         if (!isWhole) scratch.Allocate(fileWidth * count);
+        uint8_t* const target = isWhole ? buffer : scratch.GetData();
         int32_t read = 0;
-        const int32_t result = file->ReadAudioData(start, count, isWhole ? buffer : scratch.GetData(), read);
+        const int32_t result = file->ReadAudioData(start, ownCount, target, read);
         hasSilence |= result == MediaFileDescriptor::kSilenceInserted;
         if (result != host::kNoError && result != MediaFileDescriptor::kSilenceInserted) return result;
-        count = std::min(count, static_cast<uint32_t>(read));
+        if (static_cast<uint32_t>(read) < ownCount || file->IsGrowing())
+            count = std::min(count, static_cast<uint32_t>(read)); // the rest may come yet
+        else
+            std::memset(target + fileWidth * ownCount, 0, fileWidth * (count - ownCount));
         if (!isWhole) SV_InterleaveAudioData(scratch.GetData(), buffer + column, fileWidth, width, count);
         column += fileWidth;
     }

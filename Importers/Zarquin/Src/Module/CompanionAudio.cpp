@@ -32,12 +32,12 @@ namespace {
 constexpr uint32_t kPathCapacity = 4096;
 constexpr uint32_t kLargestAssociationFile = 16 * 1024 * 1024;
 
-/// Only such files can be heard as one.
-bool HasSameFormat(const TrackAudioInfo& a, const TrackAudioInfo& b) {
+/// Whether two files can be heard as one. Where no package tells that they belong together, their length must.
+bool FitTogether(const TrackAudioInfo& a, const TrackAudioInfo& b, bool areOfOneClip) {
     const auto format = [](const TrackAudioInfo& info) {
-        return std::tie(info.mSampleRate, info.mBitsPerSample, info.mSampleType, info.mDurationInSamples);
+        return std::tie(info.mSampleRate, info.mBitsPerSample, info.mSampleType);
     };
-    return format(a) == format(b);
+    return format(a) == format(b) && (areOfOneClip || a.mDurationInSamples == b.mDurationInSamples);
 }
 
 /** The file in which the host keeps the companions of a picture file. */
@@ -205,9 +205,10 @@ bool Zarquin::CompanionSearch::Describe(Companion& companion, bool needsPackage)
     file->SetTrackAudioInfo(info);
     // A file without sound is no companion, though it can be described.
     if (result != host::kNoError || info.mNumChannels == 0) return false;
+    const bool isOfClip = companion.place < mPackages.size();
+    if (!mFound.empty() && !FitTogether(info, *mFound.front().file->mTrackAudioInfo.Get(), isOfClip)) return false;
     std::u16string folder;
-    if ((!mFound.empty() && !HasSameFormat(info, *mFound.front().file->mTrackAudioInfo.Get())) ||
-        !PathUtils::GetRelativeFolder(PathUtils::ToNormalizedPath(mSegment->mPath),
+    if (!PathUtils::GetRelativeFolder(PathUtils::ToNormalizedPath(mSegment->mPath),
                                       PathUtils::ToNormalizedPath(file->mFilePath), folder))
         return false;
     companion.relativePath = folder + PathUtils::GetFullFilePart(file->mFilePath);

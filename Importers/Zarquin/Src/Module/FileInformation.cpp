@@ -314,7 +314,7 @@ void Zarquin::Description::FillSoundFields() {
     mRecord.audioChannels = channels;
     mRecord.audioSampleRate = static_cast<float>(sound->mSampleRate);
     mRecord.audioSampleType = sound->mSampleType;
-    mRecord.audioDuration = sound->mDurationInSamples;
+    mRecord.audioDuration = segment->GetSoundLength();
     if (mRecord.clipName.IsEmpty()) mRecord.clipName.Set(sound->mPackageName);
     mSound = sound;
     mSoundIdentity = GetSoundIdentity();
@@ -378,8 +378,7 @@ void Zarquin::Description::SettleLength() {
 void Zarquin::Description::AddUpSegments() {
     mRecord.videoDuration = GetClipDurationInFrames(*mClip.mContainer);
     int64_t samples = 0;
-    for (const auto& segment : Segments())
-        if (const auto file = segment->GetFileDescriptor(0)) samples += file->mTrackAudioInfo->mDurationInSamples;
+    for (const auto& segment : Segments()) samples += segment->GetSoundLength();
     if (samples > 0) mRecord.audioDuration = samples;
 }
 
