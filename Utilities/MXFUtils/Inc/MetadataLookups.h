@@ -48,6 +48,10 @@ Structural::TimelineTrack* FindDataTrack(const Structural::GenericPackage* packa
 bool FindTimecodeComponent(const Structural::GenericPackage* package,
                            const MSDK::Pro::Metadata::PartitionMetadata& metadata,
                            Structural::TimecodeComponent*& component, MSDK::Pro::Types::Rational& editRate);
+/** The rate at which a timecode counts. That of its track may be another one: of the pictures, two of which have the
+ *  same number, or of samples. */
+MSDK::Pro::Types::Rational GetTimecodeRate(const Structural::TimecodeComponent& timecode,
+                                           const MSDK::Pro::Types::Rational& track);
 
 // ---- In all the metadata
 

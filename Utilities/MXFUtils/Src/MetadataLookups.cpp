@@ -211,6 +211,15 @@ bool FindTimecodeComponent(const GenericPackage* package, const Metadata::Partit
     return false;
 }
 
+Types::Rational GetTimecodeRate(const TimecodeComponent& timecode, const Types::Rational& track) {
+    const int32_t base = timecode.roundedTimecodeBase() ? timecode.roundedTimecodeBase()->value() : 0;
+    const int64_t rounded = (int64_t{track.numerator()} - 1 + track.denominator()) / track.denominator();
+    if (base == 0 || base == rounded) return track;
+    const bool isDropFrame = timecode.dropFrame() && *timecode.dropFrame();
+    const bool isSlow = isDropFrame || track.numerator() % track.denominator() != 0;
+    return isSlow ? Types::Rational(base * 1000, 1001) : Types::Rational(base, 1);
+}
+
 // ---- In all the metadata
 
 GenericPictureEssenceDescriptor* FindPictureDescriptor(PartitionMetadataPtr metadata) {

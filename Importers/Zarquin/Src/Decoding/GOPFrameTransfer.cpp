@@ -152,7 +152,11 @@ Text GetTimecode(MediaFileDescriptor& file, int64_t frame) {
         editRate.numerator() <= 0 || editRate.denominator() <= 0)
         return {};
     const int64_t start = component->startTimecode()->value();
-    const double secondsPerFrame = static_cast<double>(editRate.denominator()) / editRate.numerator();
+    const MSDK::Pro::Types::Rational timecodeRate = MXFUtils::GetTimecodeRate(*component, editRate);
+    const double secondsPerFrame = static_cast<double>(timecodeRate.denominator()) / timecodeRate.numerator();
+    const double secondsPerPicture = static_cast<double>(editRate.denominator()) / editRate.numerator();
+    if (secondsPerPicture != secondsPerFrame)
+        frame = static_cast<int64_t>(std::floor(static_cast<double>(frame) * secondsPerPicture / secondsPerFrame));
     const double frames = std::abs(static_cast<double>(frame)) + std::abs(static_cast<double>(start)) + 1;
     if (frames * secondsPerFrame > kLongestSeconds) return {};
 

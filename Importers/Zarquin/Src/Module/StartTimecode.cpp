@@ -58,23 +58,13 @@ void SetRate(WideStringPair& record, const Rational& rate) {
 /// Stands still at the end of the numbers, which damaged files reach.
 void MoveOn(Start& start, int64_t frames) { start.frame = std::min(start.frame, INT64_MAX - frames) + frames; }
 
-/** The rate at which a timecode counts. That of its track may be another one: of the pictures, two of which have the
- *  same number, or of samples. */
-Rational GetTimecodeRate(const Rational& track, const Start& start) {
-    if (RoundUp(track) == start.base) return track;
-    const bool isSlow = start.isDropFrame || track.numerator() % track.denominator() != 0;
-    const auto base = static_cast<int32_t>(start.base);
-    return isSlow ? Rational(base * 1000, 1001) : Rational(base, 1);
-}
-
 /// False when the component tells no time. `rate` is that of its track.
 bool TakeTimecode(const Structural::TimecodeComponent* component, Rational rate, WideStringPair& record, Start& start) {
     if (!component || !component->startTimecode() || !component->dropFrame() || !component->roundedTimecodeBase())
         return false;
     if (!IsValid(rate)) rate = GetRate(record);
-    const int64_t base = *component->roundedTimecodeBase();
-    start = {true, *component->startTimecode(), base > 0 ? base : RoundUp(rate), *component->dropFrame()};
-    SetRate(record, GetTimecodeRate(rate, start));
+    SetRate(record, MXFUtils::GetTimecodeRate(*component, rate));
+    start = {true, *component->startTimecode(), RoundUp(GetRate(record)), *component->dropFrame()};
     return true;
 }
 
