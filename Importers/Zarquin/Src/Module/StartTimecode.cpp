@@ -165,18 +165,19 @@ void FindStart(const std::shared_ptr<PartitionMetadata>& metadata, WideStringPai
     // Some writers leave the timecode at 0 and say in the picture's track where on the tape the clip starts.
     if (!position || *position == 0) return;
     if (IsFrameRate(place.rate)) SetRate(record, place.rate);
-    if (!IsFrameRate(GetRate(record))) return; // a number of samples tells nobody a time
-    start.isFound = true;
-    start.frame = place.CountIn(GetRate(record));
-    start.base = RoundUp(GetRate(record));
+    rate = GetRate(record);
+    if (!IsFrameRate(rate)) return; // a number of samples tells nobody a time
+    const bool isDropFrame = start.isDropFrame && rate.numerator() % rate.denominator() != 0;
+    start = {true, place.CountIn(rate), RoundUp(rate), isDropFrame};
 }
 
 int32_t ChooseDisplay(const Start& start, const WideStringPair& rate) {
     if (start.base > kHighestBase) return kFrameNumber;
     const auto* display = std::ranges::find(kDisplays, start.base, &Display::base);
     if (display == std::end(kDisplays)) return kOtherBase;
-    if (rate.mTimecodeRateNum % rate.mTimecodeRateDen == 0) return display->wholeRate;
-    return start.isDropFrame ? display->dropFrame : display->nonDropFrame;
+    // Whoever counted the start left numbers out as the timecode says, whatever the rate is.
+    if (start.isDropFrame) return display->dropFrame;
+    return rate.mTimecodeRateNum % rate.mTimecodeRateDen == 0 ? display->wholeRate : display->nonDropFrame;
 }
 
 /// Beyond the host's clock it stands still.
