@@ -94,9 +94,11 @@ BrokenPipeSignalBlock::BrokenPipeSignalBlock() {
 }
 
 BrokenPipeSignalBlock::~BrokenPipeSignalBlock() {
+    const int reason = errno; // of the write that failed
     const timespec noWait{};
     if (!mWasPending) sigtimedwait(&mSignal, nullptr, &noWait);
     pthread_sigmask(SIG_SETMASK, &mBlockedBefore, nullptr);
+    errno = reason;
 }
 
 } // namespace HSX

@@ -232,7 +232,7 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
         {"frame {}/clip x {}/frame.png", "\"x\" is no number"},
         {"frame {}/slow 3 {}/frame.png", "/slow, frame 3: lies beyond the end of the host's clock"},
         {"play {}/clip --frames 40-50", "there are 50 frames from 0 on"},
-        {"play {}/clip --raw /dev/full", "/dev/full: cannot be written"},
+        {"play {}/clip --raw /dev/full", "/dev/full: cannot be written: No space left on device"},
         {"audio {}/clip {}/missing/sound.wav", "cannot be written"},
         {"copy {}/clip {}/missing", "/missing: is no folder"},
         {"play {}/clip --format abcd --raw {}/clip.raw", "\"abcd\" is no pixel format"},
