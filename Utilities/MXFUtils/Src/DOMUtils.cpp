@@ -43,7 +43,8 @@ public:
     }
 };
 
-struct TooDeep {};
+/// Thrown at a document that would cost far more than its length.
+struct TooCostly {};
 
 class Parser : public XercesDOMParser {
 public:
@@ -65,13 +66,21 @@ public:
     void startElement(const XMLElementDecl& declaration, unsigned int uri, const XMLCh* prefix,
                       const RefVectorOf<XMLAttr>& attributes, XMLSize_t attributeCount, bool isEmpty,
                       bool isRoot) override {
-        if (++mDepth > kDeepestElement) throw TooDeep();
+        if (++mDepth > kDeepestElement) throw TooCostly();
         XercesDOMParser::startElement(declaration, uri, prefix, attributes, attributeCount, isEmpty, isRoot);
     }
     void endElement(const XMLElementDecl& declaration, unsigned int uri, bool isRoot, const XMLCh* prefix) override {
         --mDepth;
         XercesDOMParser::endElement(declaration, uri, isRoot, prefix);
     }
+
+    // The limit of expansions holds for what follows the DTD, not within it. Nor is there one for the attributes that
+    // elements get without naming them.
+    void entityDecl(const DTDEntityDecl& entity, const bool isParameter, const bool isIgnored) override {
+        if (isParameter) throw TooCostly();
+        XercesDOMParser::entityDecl(entity, isParameter, isIgnored);
+    }
+    void startAttList(const DTDElementDecl&) override { throw TooCostly(); }
 
 private:
     NothingElse mResolver;
@@ -174,7 +183,7 @@ std::shared_ptr<DOMDocument> ParseMemory(const void* bytes, size_t size) {
     } catch (const XMLException&) {
     } catch (const SAXException&) {
     } catch (const DOMException&) {
-    } catch (const TooDeep&) {
+    } catch (const TooCostly&) {
     }
     return nullptr;
 }

@@ -57,6 +57,9 @@ TEST(DOMUtils, DocumentsDoNotGrowBeyondMeasure) {
         bomb += "<!ENTITY e" + std::to_string(i) + " '" + Repeat("&e" + std::to_string(i - 1) + ";", 10) + "'>";
     EXPECT_EQ(GetValue(bomb + "]><r><value>&e29;</value></r>"), u"no document");
     EXPECT_EQ(GetValue(Repeat("<r>", 200000) + Repeat("</r>", 200000)), u"no document");
+    for (const char* declaration : {"<!ATTLIST r a CDATA '&e29;'>", "<!ATTLIST other a CDATA 'a'>",
+                                    "<!ENTITY % p0 '<!ELEMENT r ANY>'><!ENTITY % p1 '&#37;p0;&#37;p0;'>%p1;"})
+        EXPECT_EQ(GetValue(bomb + declaration + "]><r><value>a</value></r>"), u"no document") << declaration;
 
     EXPECT_EQ(GetValue("<r><value>" + Repeat("&amp;", 1000) + "</value></r>"), std::u16string(1000, u'&'));
     for (const char* damaged : {"", "no XML", "<r><value>", "<r/><r/>", "<r>\xff</r>"})
