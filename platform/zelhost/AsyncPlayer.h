@@ -1,12 +1,12 @@
 #pragma once
 
 #include "Clip.h"
+#include "PlayOrder.h"
 #include "host/FrameCache.h"
 
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <span>
 
 /** Fetches frames as playback does: through the clip's asynchronous importer, several at a time.
  *  One lives at a time in the process, because it watches all decode queues. */
@@ -18,12 +18,13 @@ public:
     AsyncPlayer(const AsyncPlayer&) = delete;
     AsyncPlayer& operator=(const AsyncPlayer&) = delete;
 
-    /** Hands the number and the picture of every frame to `show`, in the order of the list; the picture is null when
-     *  the frame cannot be had. `rate` is -1 for frames in falling order, else 1. */
+    /** Hands the number and the picture of every frame to `show`, in their order; the picture is null when the
+     *  frame cannot be had. */
     template <class Show>
-    void Play(std::span<const int64_t> frames, double rate, Show show) {
-        size_t requested = 0;
-        for (size_t shown = 0; shown < frames.size(); ++shown) {
+    void Play(const PlayOrder& frames, Show show) {
+        const double rate = frames.IsBackwards() ? -1 : 1;
+        uint64_t requested = 0;
+        for (uint64_t shown = 0; shown < frames.size(); ++shown) {
             for (; requested < frames.size() && requested < shown + mFramesAhead; ++requested)
                 Request(frames[requested], rate);
             show(frames[shown], WaitForFrame(frames[shown]));

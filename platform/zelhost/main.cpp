@@ -19,9 +19,7 @@
 #include <cstdio>
 #include <iostream>
 #include <map>
-#include <numeric>
 #include <optional>
-#include <random>
 #include <set>
 #include <stdexcept>
 
@@ -64,8 +62,8 @@ void Frame(const Clip& clip, const Arguments& arguments) {
     WritePNG(ToPlainPicture(frame.get()), arguments.plain[2]);
 }
 
-/// The frames that the options name, in the order of playing.
-std::vector<int64_t> ListFrames(const Clip& clip, const Arguments& arguments) {
+/// The frames that the options name.
+PlayOrder GetPlayOrder(const Clip& clip, const Arguments& arguments) {
     int64_t first = 0, last = clip.GetFrameCount() - 1;
     if (last < 0) throw std::runtime_error(clip.GetPath() + ": has no frames");
     if (arguments.Has("--frames")) {
@@ -77,12 +75,7 @@ std::vector<int64_t> ListFrames(const Clip& clip, const Arguments& arguments) {
             throw std::runtime_error(clip.GetPath() + ": there are " + std::to_string(clip.GetFrameCount()) +
                                      " frames from 0 on");
     }
-    std::vector<int64_t> frames(std::abs(last - first) + 1);
-    std::iota(frames.begin(), frames.end(), std::min(first, last));
-    if (first > last) std::ranges::reverse(frames);
-    // Always the same disorder, so that runs can be compared.
-    if (arguments.Has("--random")) std::ranges::shuffle(frames, std::mt19937(1));
-    return frames;
+    return {first, last, arguments.Has("--random")};
 }
 
 /// A format of pictures, or one of data that the clip comes in.
@@ -112,7 +105,7 @@ void Play(const Clip& clip, const Arguments& arguments) {
     uint32_t pixelFormat = arguments.Has("--raw") ? kWrittenFormat : 0;
     if (arguments.Has("--format")) pixelFormat = ParsePixelFormat(clip, arguments.options.at("--format"));
     const host::FrameFormat format = ChooseFormat(clip, arguments, pixelFormat);
-    const std::vector<int64_t> frames = ListFrames(clip, arguments);
+    const PlayOrder frames = GetPlayOrder(clip, arguments);
     const bool isWritten = arguments.Has("--raw");
     if (isWritten) CheckOutput(clip, arguments.options.at("--raw"));
     std::optional<OutputFile> raw;
@@ -132,7 +125,7 @@ void Play(const Clip& clip, const Arguments& arguments) {
         ++shown;
         if (isWatched) std::fprintf(stderr, "\r%zu of %zu frames", shown, frames.size());
     };
-    AsyncPlayer(clip, format).Play(frames, arguments.Has("--random") || frames.front() <= frames.back() ? 1 : -1, show);
+    AsyncPlayer(clip, format).Play(frames, show);
     if (raw) raw->Finish();
 
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
