@@ -150,6 +150,26 @@ TEST_F(SourceSettings, TheArriDialogStoresWhatTheUserAccepts) {
         }
 }
 
+TEST_F(SourceSettings, OnlyAMovedWhiteBalanceIsRounded) {
+    const test_support::DescribedClip clip(mImporter, WriteArriClip("clip.mxf"));
+    const struct {
+        const char* control;
+        double value;
+        const char* settings;
+    } cases[] = {{"exposureSlider", 400, "2 400 5630 1.5"},
+                 {"whiteBalanceSlider", 5630, "2 800 5630 1.5"},
+                 {"whiteBalanceHotTextNumber", 5630, "2 800 5630 1.5"},
+                 {"whiteBalanceSlider", 5631, "2 800 5600 1.5"}};
+    for (const auto& test : cases) {
+        host::SourceSettingsRecord blob = BlobOf(clip);
+        Settings recorded = PayloadOf(blob);
+        recorded.mWhiteBalance = 5630;
+        std::memcpy(blob.payload, &recorded, sizeof recorded);
+        RunDialog(clip, blob, [&](Dialog& d) { Enter(d, test.control, test.value), Press(d, "okButton"); });
+        EXPECT_EQ(Describe(PayloadOf(blob)), test.settings) << test.control;
+    }
+}
+
 TEST_F(SourceSettings, TheLogItemOfAWideGamutClipStoresTheUsualCode) {
     const test_support::DescribedClip clip(mImporter, WriteArriClip("clip.mxf", arri::kAWG4));
     EXPECT_EQ(Describe(PayloadOf(BlobOf(clip))), "8 800 5600 1.5");

@@ -34,8 +34,9 @@ private:
     void Initialize() override;
     void InitSliderNumberEdit(const char* sliderID, const char* numberID, float minimum, float maximum,
                               SliderNumberEdit& out);
-    /// From the record to the sliders, or back; then the number fields follow.
-    void SyncControls(bool fromRecord);
+    void ShowSettings();
+    /// Into the record, which keeps the other values as they are.
+    void TakeFromSlider(const SliderNumberEdit& edit);
     void ShowColorSpace() { mColorSpacePopup->SetValue(ArriRawColorSpaceIndex(mWorkingSettings.mColorSpace)); }
 
     void OnSliderChanged(const SliderNumberEdit& edit);
@@ -72,7 +73,7 @@ void ArriRawMXFSetupDialog::Initialize() {
     mExposure.number->SetIncrement(1);
 
     InitSliderNumberEdit("tintSlider", "tintHotTextNumber", -kLargestTint, kLargestTint, mTint);
-    SyncControls(true);
+    ShowSettings();
 }
 
 void ArriRawMXFSetupDialog::InitSliderNumberEdit(const char* sliderID, const char* numberID, float minimum,
@@ -85,32 +86,33 @@ void ArriRawMXFSetupDialog::InitSliderNumberEdit(const char* sliderID, const cha
     out.number->NotifyWhenInteractivelyChanged([this, &out] { OnNumberChanged(out); });
 }
 
-void ArriRawMXFSetupDialog::SyncControls(bool fromRecord) {
-    if (fromRecord) {
-        mTint.slider->SetValue(mWorkingSettings.mTint);
-        mWhiteBalance.slider->SetValue(mWorkingSettings.mWhiteBalance);
-        mExposure.slider->SetValue(mWorkingSettings.mExposureIndex);
-    }
-    const int kelvin =
-        (static_cast<int>(mWhiteBalance.slider->GetValue()) + kKelvinStep / 2) / kKelvinStep * kKelvinStep;
-    if (!fromRecord) {
-        mWorkingSettings.mTint = mTint.slider->GetValue();
-        mWorkingSettings.mWhiteBalance = kelvin;
-        mWorkingSettings.mExposureIndex = static_cast<int32_t>(mExposure.slider->GetValue());
-    }
-    mTint.number->SetValue(mTint.slider->GetValue());
-    mExposure.number->SetValue(mExposure.slider->GetValue());
-    mWhiteBalance.number->SetValue(kelvin);
+void ArriRawMXFSetupDialog::ShowSettings() {
+    mTint.slider->SetValue(mWorkingSettings.mTint);
+    mWhiteBalance.slider->SetValue(mWorkingSettings.mWhiteBalance);
+    mExposure.slider->SetValue(mWorkingSettings.mExposureIndex);
+    for (const SliderNumberEdit* edit : {&mTint, &mWhiteBalance, &mExposure})
+        edit->number->SetValue(edit->slider->GetValue());
+}
+
+void ArriRawMXFSetupDialog::TakeFromSlider(const SliderNumberEdit& edit) {
+    const double value = edit.slider->GetValue();
+    if (&edit == &mTint) mWorkingSettings.mTint = value;
+    if (&edit == &mExposure) mWorkingSettings.mExposureIndex = static_cast<int32_t>(value);
+    if (&edit != &mWhiteBalance) return;
+    // The camera's own value need not be a multiple, and stays until the slider is moved.
+    if (value != mWorkingSettings.mWhiteBalance)
+        mWorkingSettings.mWhiteBalance = (static_cast<int>(value) + kKelvinStep / 2) / kKelvinStep * kKelvinStep;
+    edit.number->SetValue(mWorkingSettings.mWhiteBalance);
 }
 
 void ArriRawMXFSetupDialog::OnSliderChanged(const SliderNumberEdit& edit) {
     edit.number->SetValue(edit.slider->GetValue());
-    SyncControls(false);
+    TakeFromSlider(edit);
 }
 
 void ArriRawMXFSetupDialog::OnNumberChanged(const SliderNumberEdit& edit) {
     edit.slider->SetValue(edit.number->GetValue());
-    SyncControls(false);
+    TakeFromSlider(edit);
 }
 
 void ArriRawMXFSetupDialog::OnColorSpaceChanged() {
@@ -119,7 +121,7 @@ void ArriRawMXFSetupDialog::OnColorSpaceChanged() {
 
 void ArriRawMXFSetupDialog::OnReloadFromFile() {
     mWorkingSettings = mClipDefaults;
-    SyncControls(true);
+    ShowSettings();
     ShowColorSpace();
     LogArriRawSourceSettingsEvent(mWorkingSettings, SourceSettingsEvent::reloaded, true);
 }
