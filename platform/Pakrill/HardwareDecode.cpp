@@ -9,7 +9,6 @@ bool IsSwitchedOn(const char* name) { return zelcore::debug::DebugDatabase::Inst
 
 } // namespace
 
-bool EnableHdeArriDecoding() { return IsSwitchedOn("Pakrill::EnableHdeArriDecoding"); }
 bool EnableHWDecodeForAVCandHEVCinMXF() { return IsSwitchedOn("Pakrill::EnableHWDecodeForAVCandHEVCinMXF"); }
 bool IsIntelHWDecodeEnabled() { return IsSwitchedOn("Pakrill::IsIntelHWDecodeEnabled"); }
 bool IsNvidiaHWDecodeEnabled() { return IsSwitchedOn("Pakrill::IsNvidiaHWDecodeEnabled"); }

@@ -6,7 +6,6 @@
  *  with the function's full name ("Pakrill::IsIntelHWDecodeEnabled"), false when there is none. */
 namespace Pakrill {
 
-bool EnableHdeArriDecoding();
 bool EnableHWDecodeForAVCandHEVCinMXF();
 bool IsIntelHWDecodeEnabled();
 bool IsNvidiaHWDecodeEnabled();

@@ -346,7 +346,6 @@ TEST_F(ArriRawPictures, WhatCannotBeDevelopedIsRefusedWithOneMessage) {
         {{}, frame.size(), "exposure index", Settings(2, -800)},
         {{}, frame.size(), "white balance", Settings(2, 800, INFINITY)},
         {{}, frame.size(), "white balance", Settings(2, 800, 5600, 1e300)}};
-    const DebugEntry hde("Pakrill::EnableHdeArriDecoding", "true");
     auto& reports = host::HostReports::Instance();
     for (const char* road : {kSoftware, kVideoFrames}) {
         const DebugEntry device("host.RenderDevice", road);

@@ -5,7 +5,6 @@
 #include "Codecs/PictureCodingLabels.h"
 #include "Codecs/PixelFormatBitDepth.h"
 #include "MetadataLookups.h"
-#include "Pakrill/HardwareDecode.h"
 #include "Quorbit/Quorbit.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
@@ -113,7 +112,7 @@ bool ArriRawEssenceDescriptor::Matches(const MSDK::Pro::Types::UniversalLabel& p
         (pictureCoding[14] == 1 || pictureCoding[14] == 2))
         return true;
     constexpr MSDK::Pro::Types::UniversalLabel kHighDensity{"06.0e.2b.34.04.01.01.0d.0f.01.02.02.01.01.02.00"};
-    return pictureCoding == kHighDensity && Pakrill::EnableHdeArriDecoding();
+    return pictureCoding == kHighDensity; // its pictures are refused one by one
 }
 
 bool ArriRawEssenceDescriptor::Analyze() {
