@@ -63,6 +63,11 @@ public:
     static int32_t CopyWithProgress(const std::u16string& source, const std::u16string& destination,
                                     ProgressCallback progress, void* context);
 
+    /** Copies without writing over anything. What has the destination's name stays: another file with the same bytes
+     *  counts as the copy, all else answers host::kTargetExists. */
+    static int32_t CopyToFreeName(const std::u16string& source, const std::u16string& destination,
+                                  ProgressCallback progress = nullptr, void* context = nullptr);
+
     /// Nanoseconds since 1970.
     static int32_t GetLastModificationTime(const std::u16string& path, uint64_t& time);
     static int32_t GetLastModificationTimeForFolder(const std::u16string& path, uint64_t& time);

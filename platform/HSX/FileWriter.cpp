@@ -52,6 +52,14 @@ bool Reserve(int file, off_t size) {
     return size == 0 || fallocate(file, FALLOC_FL_KEEP_SIZE, 0, size) == 0 || (errno != ENOSPC && errno != EDQUOT);
 }
 
+/// Whether anything has the name, a link that leads nowhere too; then with the `errno` for it.
+bool IsTaken(const std::string& path) {
+    struct stat status;
+    if (lstat(path.c_str(), &status) != 0) return false;
+    errno = EEXIST;
+    return true;
+}
+
 bool CopyInto(const std::string& from, const std::string& to, bool waitForDisk) {
     const int source = open(from.c_str(), O_RDONLY | O_CLOEXEC), target = open(to.c_str(), O_WRONLY | O_CLOEXEC);
     const off_t size = lseek(source, 0, SEEK_END);
@@ -67,8 +75,10 @@ bool CopyInto(const std::string& from, const std::string& to, bool waitForDisk) 
 
 } // namespace
 
-FileWriter::FileWriter(const std::u16string& path) : mTarget(ToSystemPath(path)) {
+FileWriter::FileWriter(const std::u16string& path, Existing existing)
+    : mExisting(existing), mTarget(ToSystemPath(path)) {
     struct stat old;
+    if (mExisting == Existing::stays && IsTaken(mTarget)) return;
     const bool exists = stat(mTarget.c_str(), &old) == 0;
     if (mTarget.empty() || (exists ? IsWriteProtected(old) : errno != ENOENT)) return;
     mTarget = FollowLinks(mTarget);
@@ -104,6 +114,12 @@ bool FileWriter::TakeName() const {
            linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, mTemporary.c_str(), AT_SYMLINK_FOLLOW) == 0;
 }
 
+bool FileWriter::MoveToFreeName() const {
+    if (renameat2(AT_FDCWD, mTemporary.c_str(), AT_FDCWD, mTarget.c_str(), RENAME_NOREPLACE) == 0) return true;
+    // Some network folders cannot do both in one.
+    return errno == EINVAL && !IsTaken(mTarget) && rename(mTemporary.c_str(), mTarget.c_str()) == 0;
+}
+
 int32_t FileWriter::Write(const void* data, size_t count) {
     if (!IsOpen()) return host::kOperationFailed;
     const BrokenPipeSignalBlock noSignal;
@@ -120,6 +136,10 @@ int32_t FileWriter::Finish(bool waitForDisk) {
     // Pipes and most devices know no disk.
     if (!IsOpen() || (waitForDisk && fsync(mDescriptor) != 0 && errno != EINVAL)) return Close(false);
     if (mTemporary.empty()) return Close(true);
+    if (mExisting == Existing::stays) {
+        if (!TakeName() || close(std::exchange(mDescriptor, -1)) != 0 || !MoveToFreeName()) return Close(false);
+        return host::kNoError;
+    }
 
     struct stat old;
     const bool exists = stat(mTarget.c_str(), &old) == 0;

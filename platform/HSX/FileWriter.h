@@ -18,10 +18,15 @@ namespace HSX {
  *  - Where no other file can stand for the old one, Finish copies the bytes into it: when it has several names, an
  *    access list or an owner that cannot be given, when it is a mount point, and when its folder takes no new files.
  *
+ *  `Existing::stays`: nothing is written over, whatever has the name when the writer is made or when it finishes. Then
+ *  `errno` is EEXIST.
+ *
  *  Operations answer 0 or host::kOperationFailed, and then `errno` has the reason. */
 class FileWriter {
 public:
-    explicit FileWriter(const std::u16string& path);
+    enum class Existing { isReplaced, stays };
+
+    explicit FileWriter(const std::u16string& path, Existing existing = Existing::isReplaced);
     ~FileWriter();
     FileWriter(const FileWriter&) = delete;
     FileWriter& operator=(const FileWriter&) = delete;
@@ -35,8 +40,10 @@ public:
 private:
     bool CreateIn(const std::string& folder, unsigned mode);
     bool TakeName() const;
+    bool MoveToFreeName() const;
     int32_t Close(bool succeeded);
 
+    const Existing mExisting;
     std::string mTarget;
     std::string mTemporary; ///< empty while the target itself takes the bytes
     int mDescriptor = -1;

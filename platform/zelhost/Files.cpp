@@ -73,7 +73,7 @@ std::vector<std::string> ListFiles(const Clip& clip) {
     return paths;
 }
 
-/// The importer's list leaves out the sound files of some clips, but it keeps them open.
+/// An importer may read more than it lists.
 std::vector<std::string> ListOpenFiles() {
     std::vector<std::string> paths;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {

@@ -65,6 +65,8 @@ struct Card {
 
 TEST(CanonXFCardFiles, ACardIsKnownByItsTree) {
     Card card(false), flat(true);
+    EXPECT_EQ(card.GetDestination("out/New.MXF"), card.GetDestination("out/AA000101.MXF"))
+        << "lists know it by its name";
     EXPECT_EQ(GetCanonXFClipName(ToPath(card.media)), u"AA0001");
     EXPECT_EQ(GetCanonXFClipName(ToPath(flat.media)), u"A001C002_220101AB");
     std::vector<std::u16string> files{u"before"};
@@ -110,9 +112,11 @@ TEST(CanonXFCardFiles, AFailedCopySaysSo) {
     const std::u16string destination = card.GetDestination("out/AA000101.MXF");
     const fs::path copy = fs::path(HSX::ToSystemPath(destination)).parent_path();
 
-    Write(copy / "AA000102.MXF", "another clip's");
-    EXPECT_EQ(card.Copy(destination), host::kCopyFailed);
-    EXPECT_EQ(Read(copy / "AA000102.MXF"), "another clip's");
+    for (const char* other : {"another clip's", "BB000102.MXF"}) { // one of them as long as the clip's own
+        Write(copy / "AA000102.MXF", other);
+        EXPECT_EQ(card.Copy(destination), host::kCopyFailed);
+        EXPECT_EQ(Read(copy / "AA000102.MXF"), other);
+    }
     fs::remove(copy / "AA000102.MXF");
 
     Write(card.clips / "AA0001/AA000102.MXF", std::string(10000, 'x'));

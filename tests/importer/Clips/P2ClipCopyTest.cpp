@@ -120,7 +120,22 @@ TEST(P2ClipCopy, ASoundFileBringsTheWholeClip) {
             EXPECT_EQ(Read(contents / "AUDIO" / (name + file)), Read(copy.folder / ("A/CONTENTS/AUDIO/0001" + file)));
         EXPECT_TRUE(fs::exists(contents / "CLIP" / (name + std::string(".XML"))));
         EXPECT_TRUE(fs::is_empty(contents / "VIDEO"));
+        EXPECT_EQ(Read(ToSystem(copy.destination)), Read(ToSystem(channel)));
         EXPECT_EQ(copy.Run(channel, requested), host::kCopyFailed) << "it is there already";
+    }
+}
+
+TEST(P2ClipCopy, AnotherClipOfThatNameStays) {
+    for (const char* file :
+         {"AUDIO/000200.MXF", "AUDIO/000207.MXF", "CLIP/0002.XML", "CLIP/0002.xmp", "ICON/0002.BMP"}) {
+        SCOPED_TRACE(file);
+        Copy copy(file);
+        const fs::path contents = copy.folder / "out/A/CONTENTS", other = contents / file;
+        fs::create_directories(other.parent_path());
+        std::ofstream(other) << "another clip's";
+        EXPECT_EQ(copy.Run(copy.shot[1], "0002.MXF"), host::kCopyFailed);
+        EXPECT_EQ(Read(other), "another clip's");
+        EXPECT_FALSE(fs::exists(contents / "VIDEO/0002.MXF"));
     }
 }
 

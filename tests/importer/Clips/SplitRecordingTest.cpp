@@ -1,4 +1,5 @@
 #include "HSX/File.h"
+#include "host/HostSuites.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegPictures.h"
@@ -11,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <set>
 
 namespace SplitRecordingTest {
 using namespace mxf_testing;
@@ -71,6 +73,29 @@ test_support::PictureCodes ReadPicture(const HostedClip& clip, int64_t frame) {
 
 std::vector<float> ReadSound(const HostedClip& clip) { return clip.ReadSound(0, kFrames * kSamplesOfFrame); }
 
+/// Selector 59.
+std::set<std::string> ListFileNames(const HostedClip& clip) {
+    const void* suite = nullptr;
+    host::GetBasicSuite()->AcquireSuite(host::StringSuite::kName, host::StringSuite::kVersion, &suite);
+    const auto* const strings = static_cast<const host::StringSuite*>(suite);
+    host::HostString path{};
+    strings->FromUTF16(clip.path.c_str(), &path);
+    host::InputFileListRecord record{};
+    record.instance = clip.instance;
+    record.path = path;
+    EXPECT_EQ(clip.importer.Call(59, &record), host::kNoError);
+    std::vector<host::HostString> files(record.count);
+    record.paths = files.data();
+    EXPECT_EQ(clip.importer.Call(59, &record), host::kNoError);
+    std::set<std::string> names;
+    for (host::HostString& file : files) {
+        names.insert(fs::path(HSX::ToSystemPath({file.text, file.length})).filename());
+        strings->Dispose(&file);
+    }
+    strings->Dispose(&path);
+    return names;
+}
+
 /// Answers the copy of the file that the clip was opened by.
 std::string Copy(const HostedClip& clip, const fs::path& folder) {
     const std::u16string requested =
@@ -103,6 +128,25 @@ std::string WriteCard(const fs::path& card, const Recording& recording, size_t f
     return clip / "AA000102.MXF";
 }
 
+/// The recording as cameras without folders for each clip keep it. Answers the second file.
+std::string WriteIndexedFolder(const fs::path& folder, const Recording& recording) {
+    constexpr size_t kHeader = 256, kRecord = 7120, kStreams = 48, kStream = 48, kName = 32;
+    const std::string clip = "A001C001_210101AB_CANON_";
+    fs::create_directories(folder);
+    Bytes streams;
+    for (size_t i = 0; i < kFiles; ++i) {
+        const std::string name = clip + "0" + std::to_string(i + 1);
+        recording.Write(folder / (name + ".MXF"), i * kFramesInFile, kFramesInFile);
+        streams = streams + Bytes(name.begin(), name.end()) + Bytes(kName - name.size()) + Number(kFramesInFile, 4) +
+                  Bytes(kStream - kName - 4);
+    }
+    const Bytes header = Bytes(12) + Number(1, 4) + Bytes(kHeader - 16);
+    const Bytes record = Bytes{'C', 'I', 2, 0} + Bytes(28) + Number(kFiles, 4) + Bytes(kStreams - 36) + streams;
+    const Bytes index = header + record + Bytes(kRecord - record.size());
+    std::ofstream(folder / "INDEX.MIF", std::ios::binary) << std::string(index.begin(), index.end());
+    return folder / (clip + "02.MXF");
+}
+
 void Open(HostedClip& clip) {
     ASSERT_EQ(clip.Open(), host::kNoError);
     ASSERT_EQ(clip.Describe(), host::kNoError);
@@ -117,20 +161,33 @@ TEST(SplitRecording, PlaysLikeOneFileAndSoDoesItsCopy) {
     const Recording recording(folder);
     recording.Write(folder / "whole.mxf", 0, kFrames);
     const test_support::HostedImporter importer;
-    HostedClip whole(importer, folder / "whole.mxf"), split(importer, WriteCard(folder / "CARD", recording));
+    HostedClip whole(importer, folder / "whole.mxf");
     Open(whole);
-    Open(split);
-    HostedClip copy(importer, Copy(split, folder / "out"));
-    Open(copy);
+    const std::string onCard = WriteCard(folder / "CARD", recording);
+    fs::copy(fs::path(onCard).parent_path(), folder / "shot");
+    for (const std::string& path :
+         {onCard, folder / "shot/AA000102.MXF", WriteIndexedFolder(folder / "HEVC_001", recording)}) {
+        SCOPED_TRACE(path);
+        HostedClip split(importer, path);
+        Open(split);
+        const fs::path out = folder / ("out" + fs::path(path).stem().string() + (path == onCard ? "" : "_plain"));
+        fs::create_directory(out);
+        HostedClip copy(importer, Copy(split, out));
+        Open(copy);
+        std::set<std::string> copied;
+        for (const auto& entry : fs::recursive_directory_iterator(out))
+            if (entry.is_regular_file()) copied.insert(entry.path().filename());
+        EXPECT_EQ(ListFileNames(split), copied);
 
-    for (size_t i = 0; i < kFrames; ++i) {
-        const size_t frame = i * 7 % kFrames; // to and fro between the files
-        const auto expected = ReadPicture(whole, frame);
-        EXPECT_TRUE(ReadPicture(split, frame) == expected) << frame;
-        EXPECT_TRUE(ReadPicture(copy, frame) == expected) << frame;
+        for (size_t i = 0; i < kFrames; ++i) {
+            const size_t frame = i * 7 % kFrames; // to and fro between the files
+            const auto expected = ReadPicture(whole, frame);
+            EXPECT_TRUE(ReadPicture(split, frame) == expected) << frame;
+            EXPECT_TRUE(ReadPicture(copy, frame) == expected) << frame;
+        }
+        EXPECT_EQ(ReadSound(split), ReadSound(whole));
+        EXPECT_EQ(ReadSound(copy), ReadSound(whole));
     }
-    EXPECT_EQ(ReadSound(split), ReadSound(whole));
-    EXPECT_EQ(ReadSound(copy), ReadSound(whole));
 }
 
 TEST(SplitRecording, GoesOnWhileItIsOpen) {

@@ -161,36 +161,85 @@ TEST(ClipMemberFiles, TheContentStateFollowsTheFileAndItsSidecar) {
     EXPECT_EQ(Call(57, &record), host::kUnsupported);
 }
 
-TEST(ClipMemberFiles, AClipOfManyFilesIsCopiedUnderItsNewName) {
+namespace {
+
+/// A clip whose sound lies in its video file and in two others, as its description leaves it.
+struct ClipOfManyFiles {
+    ClipOfManyFiles() {
+        struct Access : Importer {
+            using Importer::mContainer;
+        };
+        const auto segment = (static_cast<Importer*>(clip.instance)->*(&Access::mContainer))->mSegments.front();
+        for (const std::string& name : names)
+            segment->AddAudioFile(std::make_shared<Zarquin::MediaFileDescriptor>(ToPath(folder / name), 0));
+        Zarquin::VideoFormatInfo format;
+        format.mDuration = 3;
+        segment->GetVideoFileDescriptor()->SetVideoFormatInfo(format);
+        fs::create_directory(folder / "out");
+    }
+    std::string Create() {
+        for (const std::string& name : names) fs::copy(test_support::Clip("tiny.mxf"), folder / name);
+        return folder / names.front();
+    }
+
     const test_support::TemporaryFolder folder;
     const std::vector<std::string> names{"shot.mxf", "shot_A1.mxf", "other.mxf"};
-    for (const std::string& name : names) fs::copy(test_support::Clip("tiny.mxf"), folder / name);
-    const OpenClip clip(folder / "shot.mxf");
-    // What the description of a clip leaves: its sound lies in the video file and in others.
-    struct Access : Importer {
-        using Importer::mContainer;
-    };
-    const auto segment = (static_cast<Importer*>(clip.instance)->*(&Access::mContainer))->mSegments.front();
-    for (const std::string& name : names)
-        segment->AddAudioFile(std::make_shared<Zarquin::MediaFileDescriptor>(ToPath(folder / name), 0));
-    Zarquin::VideoFormatInfo format;
-    format.mDuration = 3;
-    segment->GetVideoFileDescriptor()->SetVideoFormatInfo(format);
+    const OpenClip clip{Create()};
+};
 
+} // namespace
+
+TEST(ClipMemberFiles, AClipOfManyFilesIsCopiedUnderItsNewName) {
+    const ClipOfManyFiles files;
+    const auto& [folder, names, clip] = files;
+    EXPECT_EQ(clip.ListFiles(),
+              (std::vector{ToPath(folder / "shot.mxf"), ToPath(folder / "shot_A1.mxf"), ToPath(folder / "other.mxf")}));
     std::vector<int32_t> progress;
-    fs::create_directory(folder / "out");
-    ASSERT_EQ(clip.Copy(folder / "out/new.mxf", &progress), host::kNoError);
+    ASSERT_EQ(clip.Copy(folder / "out/new.MXF", &progress), host::kNoError);
     EXPECT_EQ(progress, (std::vector<int32_t>{1000, 1000, 1000})) << "once for each small file";
-    for (const char* name : {"new.mxf", "new_A1.mxf", "other.mxf"})
+    for (const char* name : {"new.MXF", "new_A1.mxf", "other.mxf"})
         EXPECT_EQ(Read(folder / (std::string("out/") + name)), Read(folder / "shot.mxf"));
 
     fs::create_directory(folder / "stopped");
     EXPECT_EQ(clip.Copy(folder / "stopped/new.mxf", nullptr, 0), host::kCopyStopped);
     EXPECT_TRUE(fs::is_empty(folder / "stopped"));
     EXPECT_EQ(clip.Copy(folder / "missing/new.mxf"), host::kCopyFailed);
-    for (const char* ownName : {"shot.mxf", "new.mxf", "other.mxf"})
+    fs::create_directory_symlink(".", folder / "here");
+    for (const char* ownName : {"shot.mxf", "new.mxf", "other.mxf", "here/shot.mxf", "here/other.mxf"})
         EXPECT_EQ(clip.Copy(folder / ownName), host::kCopyFailed) << "would go over a file of the clip";
     for (const std::string& name : names) EXPECT_EQ(Read(folder / name), Read(test_support::Clip("tiny.mxf")));
+}
+
+TEST(ClipMemberFiles, OnlyTheNamedFileIsWrittenOver) {
+    const ClipOfManyFiles files;
+    const auto& [folder, names, clip] = files;
+    const fs::path out = folder / "out", own = out / "shot.mxf", sound = out / "shot_A1.mxf";
+    const std::string content = Read(folder / "shot.mxf");
+    const auto store = [](const fs::path& path) { std::ofstream(path) << "another's"; };
+
+    store(own);
+    store(sound);
+    EXPECT_EQ(clip.Copy(own), host::kCopyFailed);
+    EXPECT_EQ(Read(sound), "another's");
+    EXPECT_EQ(Read(own), "another's") << "nothing was begun";
+    EXPECT_FALSE(fs::exists(out / "other.mxf"));
+
+    fs::copy(folder / "shot.mxf", sound, fs::copy_options::overwrite_existing); // half of the clip
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(clip.Copy(own), host::kNoError);
+        for (const std::string& name : names) EXPECT_EQ(Read(out / name), content);
+    }
+
+    const fs::path far = folder / "far";
+    using Link = void (*)(const fs::path&, const fs::path&, std::error_code&);
+    for (const Link link : {Link(fs::create_hard_link), Link(fs::create_symlink)}) {
+        store(far);
+        fs::remove(own);
+        std::error_code error;
+        link(far, own, error);
+        EXPECT_EQ(clip.Copy(own), host::kCopyFailed);
+        EXPECT_EQ(Read(far), "another's");
+    }
 }
 
 TEST(ClipMemberFiles, ACardIsListedAndCopiedWithItsTree) {
@@ -205,6 +254,19 @@ TEST(ClipMemberFiles, ACardIsListedAndCopiedWithItsTree) {
     EXPECT_EQ(progress, (std::vector<int32_t>{500, 1000}));
     const OpenClip copy(folder / "out/A/CONTENTS/VIDEO/0002.MXF");
     EXPECT_EQ(copy.ListFiles().size(), 12u);
+}
+
+TEST(ClipMemberFiles, ASplitRecordingStaysWholeWithoutItsCard) {
+    const test_support::TemporaryFolder folder;
+    const auto shot =
+        test_support::AddP2Shot({{folder / "A", "0001", "whole 1", ""}, {folder / "A", "0002", "whole 2", ""}});
+    fs::remove(folder / "A/CONTENTS/PROXY"); // now it is no card
+    const OpenClip clip(HSX::ToSystemPath(shot[1]));
+    EXPECT_EQ(clip.ListFiles().size(), 4u) << "with the descriptions, which name each other";
+    fs::create_directory(folder / "out");
+    EXPECT_EQ(clip.GetDestination(folder / "out/new.mxf"), ToPath(folder / "out/0002.MXF")) << "known by its name";
+    for (int round = 0; round < 2; ++round) ASSERT_EQ(clip.Copy(folder / "out/0002.MXF"), host::kNoError);
+    EXPECT_EQ(test_support::OpenClip(ToPath(folder / "out/0002.MXF")).size(), 2u);
 }
 
 TEST(ClipMemberFiles, AnOrdinaryFileIsItsOnlyMember) {

@@ -163,6 +163,26 @@ TEST(File, CopiesLeaveAllOrNothing) {
     EXPECT_EQ(Content(folder / "old"), content);
 }
 
+TEST(File, ACopyToAFreeNameWritesNothingOver) {
+    const test_support::TemporaryFolder folder;
+    const auto path = [&](const char* name) { return HSX::FromSystemPath(folder / name); };
+    const std::string content = SomeBytes(5000000);
+    std::string other = content;
+    other.back() ^= 1;
+    Store(folder / "source", content);
+    Store(folder / "other", other);
+    Store(folder / "short", "short");
+    fs::create_hard_link(folder / "source", folder / "itself");
+    fs::create_symlink(folder / "nowhere", folder / "link");
+    for (int round = 0; round < 2; ++round) EXPECT_EQ(File::CopyToFreeName(path("source"), path("copy")), 0);
+    EXPECT_EQ(Content(folder / "copy"), content);
+    for (const char* name : {"other", "short", "itself", "link", "."})
+        EXPECT_EQ(File::CopyToFreeName(path("source"), path(name)), host::kTargetExists) << name;
+    EXPECT_EQ(Content(folder / "other"), other);
+    EXPECT_FALSE(fs::exists(folder / "nowhere"));
+    EXPECT_EQ(File::CopyToFreeName(path("missing"), path("copy")), host::kOperationFailed);
+}
+
 TEST(File, TimesAreThoseOfTheSystem) {
     const test_support::TemporaryFolder folder;
     Store(folder / "file", "x");

@@ -119,6 +119,21 @@ TEST_F(FileWriter, RefusesWhatIsProtectedAlsoToTheAdministrator) {
     EXPECT_EQ(CountFiles(), 3u);
 }
 
+TEST_F(FileWriter, LeavesWhatIsThereIfAskedTo) {
+    const std::u16string path = HSX::FromSystemPath(Path("file"));
+    const auto stays = HSX::FileWriter::Existing::stays;
+    HSX::FileWriter first(path, stays), second(path, stays);
+    for (HSX::FileWriter* writer : {&first, &second}) EXPECT_EQ(writer->Write(kNew.data(), kNew.size()), 0);
+    EXPECT_EQ(first.Finish(false), 0);
+    EXPECT_LT(second.Finish(false), 0);
+    EXPECT_EQ(errno, EEXIST);
+    fs::create_symlink("nowhere", Path("link"));
+    for (const char* name : {"file", "link"})
+        EXPECT_FALSE(HSX::FileWriter(HSX::FromSystemPath(Path(name)), stays).IsOpen());
+    EXPECT_EQ(Content("file"), kNew);
+    EXPECT_EQ(CountFiles(), 2u);
+}
+
 TEST_F(FileWriter, CopiesIntoAFileForWhichNoOtherCanStand) {
     for (const std::string& old : {std::string("old"), std::string(100000, 'x')}) {
         Store("file", old);

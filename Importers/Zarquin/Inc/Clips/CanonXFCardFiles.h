@@ -17,11 +17,15 @@ bool IsCanonXFCardPath(const std::u16string& path);
 std::u16string GetCanonXFClipName(const std::u16string& path);
 /// Replaces the list by all files in the folder of a card's clip: media first, then clip information and sidecars.
 void AppendCanonXFClipFiles(const std::u16string& path, std::vector<std::u16string>& files);
+/// The card's list of its clips. Empty for a path that does not lie as deep as the files of a card do.
+std::u16string GetCanonXFIndexPath(const std::u16string& path);
 
-/// Where a copy must go so that the card's tree arises below the requested folder. Other files go where requested.
+/** Where a copy must go so that the card's tree arises below the requested folder. The file keeps its name, by which
+ * the card's lists know it. Other files go where requested. */
 std::u16string GetCanonXFCopyDestinationPath(const host::FileCopyRequest& request);
 /** Copies a card's clip into the card tree at the destination, or any other file with its sidecar. Nothing is
- *  overwritten, and no half file stays behind. Answers `host::kNoError`, `kCopyStopped` or `kCopyFailed`. */
+ *  overwritten, and no half file stays behind. Media that are there already must be the same, other files stay as they
+ *  are. Answers `host::kNoError`, `kCopyStopped` or `kCopyFailed`. */
 int32_t CopyClipToCardStructure(const host::FileCopyRequest& request);
 
 /// False when the file does not lie as deep as the files of a card do.

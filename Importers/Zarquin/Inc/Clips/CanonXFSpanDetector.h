@@ -13,8 +13,8 @@ class ParentMediaContainer;
  *  media: "<first six characters>.CIF", or "INDEX.MIF" in a folder CLIPS001 or HEVC_001. Made for one look-up. */
 class CanonXFSpanDetector {
 public:
-    /** Appends a segment for each listed file, up to the first that is missing. Appends none when there is no list, or
-     *  it does not name the file. */
+    /** Appends a segment for each listed file, up to the first that is missing, and the list itself to the container's.
+     *  Appends no segment when there is no list, or it does not name the file. */
     void Detect(const std::u16string& path, ParentMediaContainer& container);
 
 private:

@@ -47,7 +47,8 @@ std::u16string MakeP2AudioPath(const std::u16string& mediaPath, uint32_t channel
 /** The media path under which the clip's files are found when all that is known is the file of one of its channels,
  *  whose name ends in the channel's number. There need not be such a file. */
 std::u16string GetP2ClipMediaPath(const std::u16string& channelPath);
-/// Where the copied picture goes: into the tree of a card of the same name below the requested folder.
+/** Where the copied picture goes: into the tree of a card of the same name below the requested folder. A new name is
+ * made one that is free. The file of a sound channel goes to the others, and its new name gets its number. */
 std::u16string MakeP2VideoPath(const host::FileCopyRequest& request);
 /// True when all sub-folders of the path's CONTENTS folder exist afterwards.
 bool CreateP2CardFolders(const std::u16string& path);

@@ -55,6 +55,8 @@ public:
     int32_t MakeStreamInfoFrame(QPixHandle& frame, uint64_t& size) const;
 
     std::vector<std::shared_ptr<MediaSegment>> mSegments;
+    /// The camera's files that tell which segments a split recording has. Without them each is a clip of its own.
+    std::vector<std::u16string> mSegmentLists;
     std::atomic<int64_t> mDuration = 0;               ///< edit units of all segments
     SharedSlot<EssenceDescriptor> mEssenceDescriptor; ///< empty until the clip is described; each description sets it
 };

@@ -45,16 +45,11 @@ std::u16string GetClipsFolder(const std::u16string& cardRoot) {
     return JoinPath(JoinPath(cardRoot, kContents), kClips);
 }
 
-bool IsOfSameSize(const std::u16string& a, const std::u16string& b) {
-    uint64_t sizeOfA = 0, sizeOfB = 0;
-    return FileUtils::GetFileSize(a, sizeOfA) && FileUtils::GetFileSize(b, sizeOfB) && sizeOfA == sizeOfB;
-}
-
-/// What was copied before stays. Media of another length are another clip's, and must not pass for a copy of this one.
+/// What was copied before stays. Other media are another clip's, and must not pass for a copy of this one.
 int32_t CopyUnlessThere(const std::u16string& source, const std::u16string& target) {
-    if (!FileUtils::FileOrDirExists(target)) return HSX::File::Copy(source, target);
+    const int32_t result = HSX::File::CopyToFreeName(source, target);
     const bool isMedia = EqualsNoCase(PathUtils::GetFullFilePart(source), PathUtils::GetFilePart(source) + u".MXF");
-    return isMedia && !IsOfSameSize(source, target) ? host::kTargetExists : host::kNoError;
+    return result == host::kTargetExists && !isMedia ? host::kNoError : result;
 }
 
 int32_t CopyCardClip(const std::u16string& source, const std::u16string& destination) {
@@ -63,15 +58,14 @@ int32_t CopyCardClip(const std::u16string& source, const std::u16string& destina
     if (FindCanonXFCardRoot(source, sourceRoot) && FindCanonXFCardRoot(destination, targetRoot)) {
         const std::u16string clips = GetClipsFolder(targetRoot);
         FileUtils::EnsureDirectoryExists(clips);
-        const int32_t result = CopyUnlessThere(JoinPath(GetClipsFolder(sourceRoot), kIndex), JoinPath(clips, kIndex));
+        const int32_t result = CopyUnlessThere(GetCanonXFIndexPath(source), JoinPath(clips, kIndex));
         if (result < 0) return result;
     }
     FileUtils::EnsureDirectoryExists(targetFolder);
 
     std::vector<std::u16string> files;
-    std::vector<HSX::Directory> folders;
-    if (!HSX::Directory::ConstructDirectory(GetFolder(source)).GetContainedFileAndDirectoryPaths(files, folders))
-        return host::kOperationFailed;
+    AppendCanonXFClipFiles(source, files);
+    if (files.empty()) return host::kOperationFailed;
     for (const std::u16string& file : files) {
         const int32_t result = CopyUnlessThere(file, targetFolder + PathUtils::GetFullFilePart(file));
         if (result < 0) return result;
@@ -83,9 +77,9 @@ int32_t CopyWithSidecar(const std::u16string& source, const std::u16string& dest
     const auto withoutExtension = [](const std::u16string& path) {
         return PathUtils::GetFullDirectoryPart(path) + PathUtils::GetFilePart(path);
     };
-    const int32_t result = HSX::File::Copy(source, destination);
+    const int32_t result = HSX::File::CopyToFreeName(source, destination);
     const std::u16string sidecar = FindExistingFile(withoutExtension(source), u".xmp");
-    if (result >= 0 && !sidecar.empty()) HSX::File::Copy(sidecar, withoutExtension(destination) + u".xmp");
+    if (result >= 0 && !sidecar.empty()) HSX::File::CopyToFreeName(sidecar, withoutExtension(destination) + u".xmp");
     return result;
 }
 
@@ -133,9 +127,22 @@ std::u16string GetCanonXFClipName(const std::u16string& path) {
 }
 
 void AppendCanonXFClipFiles(const std::u16string& path, std::vector<std::u16string>& files) {
+    constexpr const char16_t* kOrder[] = {u".MXF", u".SIF", u".CIF", u".XMP"};
+    const auto getPlace = [&](const std::u16string& file) {
+        const std::u16string name = PathUtils::GetFullFilePart(file);
+        const std::u16string extension = name.substr(PathUtils::GetFilePart(file).size());
+        return std::ranges::find_if(kOrder, [&](const char16_t* known) { return EqualsNoCase(extension, known); }) -
+               kOrder;
+    };
     files.clear();
-    const HSX::Directory folder = HSX::Directory::ConstructDirectory(GetFolder(path));
-    for (const char16_t* extension : {u"MXF", u"SIF", u"CIF", u"XMP"}) folder.GetContainedFilePaths({extension}, files);
+    std::vector<HSX::Directory> folders;
+    HSX::Directory::ConstructDirectory(GetFolder(path)).GetContainedFileAndDirectoryPaths(files, folders);
+    std::ranges::stable_sort(files, {}, getPlace);
+}
+
+std::u16string GetCanonXFIndexPath(const std::u16string& path) {
+    std::u16string root;
+    return FindCanonXFCardRoot(path, root) ? JoinPath(GetClipsFolder(root), kIndex) : std::u16string();
 }
 
 std::u16string GetCanonXFCopyDestinationPath(const host::FileCopyRequest& request) {
@@ -146,7 +153,7 @@ std::u16string GetCanonXFCopyDestinationPath(const host::FileCopyRequest& reques
     for (int level = 0; level < kLevels && !PathUtils::IsTopLevelFolder(above); ++level)
         above = PathUtils::GetParentFolder(above);
     return PathUtils::GetFullDirectoryPart(request.destination) + folder.substr(above.size()) +
-           PathUtils::GetFullFilePart(request.destination);
+           PathUtils::GetFullFilePart(request.source);
 }
 
 int32_t CopyClipToCardStructure(const host::FileCopyRequest& request) {

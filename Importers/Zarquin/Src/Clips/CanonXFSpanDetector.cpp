@@ -82,8 +82,10 @@ bool CanonXFSpanDetector::DetectByClipInformation(const std::u16string& path, Pa
     constexpr uint8_t kMagic[] = {'C', 'I', 0x01, 0x00};
     const std::u16string folder = PathUtils::GetDirectoryPart(path);
     const std::u16string clip = PathUtils::GetFilePart(path).substr(0, kClipNameLength);
+    const std::u16string list = FindExistingFile(folder + clip, u".CIF");
     HSX::File file;
-    if (file.Open(FindExistingFile(folder + clip, u".CIF"), HSX::kFileAccessRead, false) < 0) return false;
+    if (file.Open(list, HSX::kFileAccessRead, false) < 0) return false;
+    container.mSegmentLists.push_back(list);
 
     std::array<uint8_t, kInformationSize> information;
     ReadBlock(file, information);
@@ -105,6 +107,7 @@ void CanonXFSpanDetector::DetectByClipIndex(const std::u16string& path, ParentMe
     if (folderName != u"CLIPS001" && folderName != u"HEVC_001") return;
     HSX::File file;
     if (file.Open(folder + u"INDEX.MIF", HSX::kFileAccessRead, false) < 0) return;
+    container.mSegmentLists.push_back(folder + u"INDEX.MIF");
 
     std::array<uint8_t, kIndexHeaderSize> header;
     ReadBlock(file, header);

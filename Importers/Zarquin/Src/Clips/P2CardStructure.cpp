@@ -22,6 +22,8 @@ namespace {
 constexpr const char16_t* kContents = u"CONTENTS";
 constexpr const char16_t* kFoldersOfCard[] = {u"AUDIO", u"CLIP", u"ICON", u"PROXY", u"VIDEO"};
 constexpr const char16_t* kOptionalFolder = u"VOICE";
+/// Digits of the channel's number, at the end of a sound file's name.
+constexpr size_t kNumberLength = 2;
 
 /// Between separators. Paths on a card hold it.
 const std::u16string kContentsInPath =
@@ -89,13 +91,22 @@ std::u16string MakeP2AudioPath(const std::u16string& mediaPath, uint32_t channel
 }
 
 std::u16string MakeP2VideoPath(const host::FileCopyRequest& request) {
-    return PathUtils::GetFullDirectoryPart(request.destination) + GetP2CardFolderName(request.source) +
-           kContentsInPath.substr(1) + u"VIDEO" + PathUtils::kPathSeparator +
-           PathUtils::GetFullFilePart(request.destination);
+    const std::u16string source = request.source, oldName = PathUtils::GetFilePart(source);
+    const std::u16string name = PathUtils::GetFilePart(request.destination);
+    const std::u16string fullName = PathUtils::GetFullFilePart(request.destination);
+    const std::u16string folder = FileUtils::StripTrailingSlash(PathUtils::GetFullDirectoryPart(source));
+    const bool isRenamed = fullName != PathUtils::GetFullFilePart(source);
+    const bool isChannel = PathUtils::GetFullFilePart(folder) == u"AUDIO";
+
+    std::u16string path = PathUtils::GetFullDirectoryPart(request.destination) + GetP2CardFolderName(source) +
+                          kContentsInPath.substr(1) + (isChannel ? u"AUDIO" : u"VIDEO") + PathUtils::kPathSeparator +
+                          name;
+    if (isChannel && isRenamed) path += oldName.substr(oldName.size() - std::min(oldName.size(), kNumberLength));
+    path += fullName.substr(name.size());
+    return isRenamed && !isChannel ? FileUtils::UniqueFileName(path, false) : path;
 }
 
 std::u16string GetP2ClipMediaPath(const std::u16string& channelPath) {
-    constexpr size_t kNumberLength = 2;
     const std::u16string name = PathUtils::GetFilePart(channelPath);
     const size_t end = PathUtils::GetFullDirectoryPart(channelPath).size() + name.size();
     return name.size() < kNumberLength ? channelPath

@@ -12,6 +12,7 @@
 
 #include <xercesc/dom/DOM.hpp>
 
+#include <algorithm>
 #include <optional>
 
 namespace Zarquin {
@@ -69,35 +70,44 @@ std::vector<std::u16string> GetCompanionPaths(const std::u16string& clipPath, P2
 int32_t CopyCompanions(const P2CopiedClip& clip) {
     uint32_t channel = 0;
     for (const std::u16string& path : FindChannels(clip.mSource)) {
-        const int32_t result = HSX::File::Copy(path, MakeP2AudioPath(clip.mDestination, channel++, P2Place::newCard));
+        const std::u16string target = MakeP2AudioPath(clip.mDestination, channel++, P2Place::newCard);
+        const int32_t result = HSX::File::CopyToFreeName(path, target);
         if (result < 0) return result;
     }
     const auto sources = GetCompanionPaths(clip.mSource, P2Place::existing);
     const auto targets = GetCompanionPaths(clip.mDestination, P2Place::newCard);
     for (size_t i = 0; i < sources.size(); ++i) {
         if (!FileUtils::FileOrDirExists(sources[i])) continue;
-        const int32_t result = HSX::File::Copy(sources[i], targets[i]);
+        const int32_t result = HSX::File::CopyToFreeName(sources[i], targets[i]);
         if (result < 0) return result;
     }
     return host::kNoError;
 }
 
+/// A new name is the first clip's, and the others get ones like it.
 P2CopiedClip ChooseDestination(const std::u16string& source, const std::u16string& requested, bool isRenamed,
-                               bool isAudioOnly) {
+                               bool isFirst, bool isAudioOnly) {
     const std::u16string sameName = PathUtils::GetFullDirectoryPart(requested) + PathUtils::GetFullFilePart(source);
-    const std::u16string target = isRenamed ? FileUtils::UniqueFileName(requested, false) : sameName;
-    if (!isAudioOnly) return {source, target};
-    return {GetP2ClipMediaPath(source), isRenamed ? target : GetP2ClipMediaPath(target)};
+    if (isAudioOnly) return {GetP2ClipMediaPath(source), GetP2ClipMediaPath(isRenamed ? requested : sameName)};
+    if (!isRenamed) return {source, sameName};
+    return {source, isFirst ? requested : FileUtils::UniqueFileName(requested, false)};
+}
+
+/// Whether anything is there that would belong to a clip of that name.
+bool IsTaken(const std::u16string& clipPath, bool isAudioOnly) {
+    std::vector<std::u16string> paths = GetCompanionPaths(clipPath, P2Place::existing);
+    if (!isAudioOnly) paths.push_back(clipPath);
+    for (uint32_t channel = 0; channel < kMaximumP2Channels; ++channel)
+        paths.push_back(MakeP2AudioPath(clipPath, channel, P2Place::existing));
+    return std::ranges::any_of(paths, FileUtils::FileOrDirExists);
 }
 
 /// `host::kTargetExists` when a clip of that name is there.
 int32_t CopyClip(const P2CopiedClip& clip, bool isAudioOnly, HSX::File::ProgressCallback progress,
                  host::CopyRecord& request) {
-    const std::u16string firstTarget =
-        isAudioOnly ? MakeP2AudioPath(clip.mDestination, 0, P2Place::newCard) : clip.mDestination;
-    if (FileUtils::FileOrDirExists(firstTarget)) return host::kTargetExists;
+    if (IsTaken(clip.mDestination, isAudioOnly)) return host::kTargetExists;
     const int32_t result =
-        isAudioOnly ? host::kNoError : HSX::File::CopyWithProgress(clip.mSource, clip.mDestination, progress, &request);
+        isAudioOnly ? host::kNoError : HSX::File::CopyToFreeName(clip.mSource, clip.mDestination, progress, &request);
     return result < 0 ? result : CopyCompanions(clip);
 }
 
@@ -138,7 +148,7 @@ int32_t CopyP2Clip(host::CopyRecord& request, const ParentMediaContainer& contai
     completedDuration = 0;
     for (const auto& segment : container.mSegments) {
         currentDuration = container.GetLength(*segment);
-        clips.push_back(ChooseDestination(segment->mPath, destination, isRenamed, kinds->IsAudioOnly()));
+        clips.push_back(ChooseDestination(segment->mPath, destination, isRenamed, clips.empty(), kinds->IsAudioOnly()));
         const int32_t result = CopyClip(clips.back(), kinds->IsAudioOnly(), progress, request);
         completedDuration += currentDuration;
         if (result == host::kStopped) return host::kCopyStopped;

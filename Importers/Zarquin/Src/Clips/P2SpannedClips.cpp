@@ -62,6 +62,8 @@ void AddP2SpannedSegments(const std::u16string& path, ParentMediaContainer& cont
     std::u16string topClipPath, globalClipID;
     GetP2TopClip(MakeP2ClipFilePath(path, P2Place::existing, u"XML"), path, cardRoots, topClipPath, globalClipID);
     if (!topClipPath.empty()) BuildP2SpannedSegments(topClipPath, globalClipID, container.mSegments, cardRoots);
+    for (const auto& segment : container.mSegments)
+        container.mSegmentLists.push_back(MakeP2ClipFilePath(segment->mPath, P2Place::existing, u"XML"));
 }
 
 void GetP2TopClip(const std::u16string& clipXmlPath, const std::u16string& mediaPath,

@@ -33,6 +33,7 @@ void AddSpannedSegments(const std::u16string& path, const Structural::Preface* p
     auto& segments = container.mSegments;
     if (std::ranges::none_of(segments, [&](const auto& segment) { return IsSamePath(segment->mPath, path); }))
         segments.clear();
+    if (segments.size() < 2) container.mSegmentLists.clear();
 }
 
 } // namespace
@@ -61,6 +62,7 @@ size_t ParentMediaContainer::BuildSegments(const std::u16string& path) {
     if (file->OpenFile(false)) AddSpannedSegments(path, file->GetPreface().get(), *this);
     if (reads.HasSeenFailure()) {
         mSegments.clear();
+        mSegmentLists.clear();
         return 0;
     }
     if (mSegments.empty()) {
