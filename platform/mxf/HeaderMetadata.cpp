@@ -5,12 +5,18 @@
 namespace MSDK::Pro::MXFIO {
 
 void Partition::forEachMetadataPacket(const std::function<void(KLV::Packet&)>& visit) {
+    constexpr uint64_t kUsualSet = 64 << 10;
+    uint64_t spaceForLargeSets = 32 << 20; // far more than any writer needs
     try {
         for (uint64_t next = mMetadataOffset; next < mIndexOffset;) {
             const auto header = mReader.headerAt(next, mIndexOffset);
             if (!header) break;
             next = mReader.mSource->absoluteOffset() + header->valueLength;
             if (!KLV::isRegistered(header->key)) continue;
+            if (header->valueLength > kUsualSet) {
+                if (header->valueLength > spaceForLargeSets) continue;
+                spaceForLargeSets -= header->valueLength;
+            }
             KLV::Packet packet(header->key, header->lengthFieldSize, header->valueLength, *mReader.mSource);
             visit(packet);
         }

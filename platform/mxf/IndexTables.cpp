@@ -170,38 +170,59 @@ IndexTableSegment::IndexTableSegment(KLV::Packet& packet, SegmentListener*) : mL
     }
 }
 
+void readEntries(KLV::Value& value, uint64_t count, uint64_t distance, uint64_t size,
+                 const std::function<void(DataIO::BoundedDataSource&)>& take) {
+    constexpr uint64_t kLargestDistance = 4096; // with all slices and positions that an entry can have
+    constexpr uint64_t kPiece = 1024;
+    if (count != 0 && (count - 1) * distance + size > value.remaining())
+        throw Exceptions::NotEnoughData("the data end within an array of " + std::to_string(count) + " entries");
+    if (distance < size || distance > kLargestDistance)
+        throw Exceptions::InvalidIndexSegment("an index has entries of " + std::to_string(distance) + " bytes");
+    // In pieces: long clips have hundreds of thousands of entries, damaged files claim any number.
+    for (uint64_t done = 0; done < count;) {
+        const uint64_t entries = std::min(count - done, kPiece);
+        const std::vector<uint8_t> bytes = DataIO::readBytes(value, (entries - 1) * distance + size);
+        value.skip(distance - size);
+        done += entries;
+        if (entries == kPiece && std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; })) {
+            value.skip((count - done) * distance);
+            return;
+        }
+        for (uint64_t i = 0; i < entries; ++i) {
+            DataIO::Memory::MemoryDataSource entry(bytes.data() + i * distance, size);
+            take(entry);
+        }
+    }
+}
+
 namespace {
 
 /** Reads an array whose entries take at least `entrySize` bytes each and hands them to `take`, one by one. The array
  *  is as long as its count and entry size say, because the 16-bit length of long arrays overflows. */
-template <class Take>
-void readEntries(KLV::Value& value, uint64_t length, uint64_t entrySize, Take take) {
+void readArray(KLV::Value& value, uint64_t length, uint64_t entrySize,
+               const std::function<void(DataIO::BoundedDataSource&)>& take) {
     const uint64_t count = DataIO::readNumber(value, 4);
-    entrySize = std::max(entrySize, DataIO::readNumber(value, 4));
-    if (count > value.remaining() / entrySize)
+    const uint64_t distance = std::max(entrySize, DataIO::readNumber(value, 4));
+    if (count > value.remaining() / distance)
         throw Exceptions::InvalidIndexSegment("an array of " + std::to_string(count) +
                                               " entries is longer than its index segment");
-    const std::vector<uint8_t> bytes = DataIO::readBytes(value, count * entrySize);
-    for (uint64_t i = 0; i < count; ++i) {
-        DataIO::Memory::MemoryDataSource entry(bytes.data() + i * entrySize, entrySize);
-        take(entry);
-    }
-    const uint64_t read = kArrayHeader + bytes.size();
+    readEntries(value, count, distance, entrySize, take);
+    const uint64_t read = kArrayHeader + count * distance;
     if (length > read) value.skip(length - read);
 }
 
 } // namespace
 
 void IndexTableSegment::readDeltaEntries(KLV::Value& value, uint64_t length) {
-    readEntries(value, length, kDeltaEntrySize,
-                [this](DataIO::BoundedDataSource& entry) { mDeltaEntries.mEntries.emplace_back(entry); });
+    readArray(value, length, kDeltaEntrySize,
+              [this](DataIO::BoundedDataSource& entry) { mDeltaEntries.mEntries.emplace_back(entry); });
 }
 
 void IndexTableSegment::readIndexEntries(KLV::Value& value, uint64_t length) {
     const uint32_t slices = mSliceCount ? mSliceCount->value() : 0;
     const uint32_t positions = mPosTableCount ? mPosTableCount->value() : 0;
-    readEntries(value, length, kIndexEntrySize + 4 * slices + 8 * positions,
-                [&](DataIO::BoundedDataSource& entry) { mEntries.emplace_back(entry, slices, positions); });
+    readArray(value, length, kIndexEntrySize + 4 * slices + 8 * positions,
+              [&](DataIO::BoundedDataSource& entry) { mEntries.emplace_back(entry, slices, positions); });
 }
 
 const IndexEntry& IndexTableSegment::indexEntry(uint64_t i) const { return entryAt(mEntries, i); }

@@ -2,6 +2,7 @@
 
 #include "mxf/Klv.h"
 
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -99,6 +100,12 @@ private:
     friend class IndexTableSegment;
     std::vector<DeltaEntry> mEntries;
 };
+
+/** Hands over the entries of an array one after the other: `count` of them, each `distance` bytes behind the one before
+ *  and at least `size` long. Ends early at a long run of zeros, where nothing was ever written. Throws
+ *  `InvalidIndexSegment` for a distance that no entry has, `NotEnoughData`. */
+void readEntries(KLV::Value& value, uint64_t count, uint64_t distance, uint64_t size,
+                 const std::function<void(DataIO::BoundedDataSource&)>& take);
 
 class SegmentListener;
 

@@ -2,6 +2,8 @@
 
 #include "mxf/Exceptions.h"
 
+#include <algorithm>
+
 namespace MSDK::Pro::Packs {
 
 namespace {
@@ -43,10 +45,10 @@ PartitionPack::PartitionPack(KLV::Packet& packet) : mKind(packet.key()[kKindByte
 }
 
 PrimerPack::PrimerPack(KLV::Packet& packet) {
-    constexpr uint32_t kEntrySize = 18;
+    constexpr uint32_t kEntrySize = 18, kMostTags = 1 << 16;
     KLV::Value& value = packet.value();
     value.rewind();
-    const uint32_t count = read32(value);
+    const uint32_t count = std::min(read32(value), kMostTags);
     const uint32_t entrySize = read32(value);
     if (count != 0 && entrySize < kEntrySize) throw Exceptions::InvalidLength("the entries of a primer are too short");
     for (uint32_t i = 0; i < count; ++i) {

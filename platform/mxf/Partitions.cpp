@@ -71,8 +71,9 @@ std::unique_ptr<KLV::Packet> Partition::nextIndexTableSegmentsKLV(std::optional<
             if (!IndexTables::isIndexTableSegment(header->key) || end > mBodyOffset)
                 throw Exceptions::InvalidFormat("the index of a partition holds something else");
             cursor = end;
-            return std::make_unique<KLV::Packet>(header->key, header->lengthFieldSize, header->valueLength,
-                                                 mReader.mSource);
+            auto packet = std::make_unique<KLV::Packet>(header->key, header->lengthFieldSize, header->valueLength,
+                                                        mReader.mSource);
+            if (mReader.isCredibleSegment(*this, next, end - next)) return packet;
         }
         next = end;
     }
@@ -126,6 +127,18 @@ bool Reader::goTo(uint64_t offset) {
 bool Reader::keyStandsAt(uint64_t offset, const KLV::Key& key) {
     uint8_t bytes[KLV::Key::kSize];
     return goTo(offset) && mSource->read(bytes, sizeof bytes) == sizeof bytes && KLV::Key(bytes) == key;
+}
+
+bool Reader::isCredibleSegment(const Partition& partition, uint64_t offset, uint64_t length) {
+    constexpr uint64_t kAlwaysRead = 1 << 20;
+    // Even the smallest edit unit is longer than this many of its entries.
+    constexpr uint64_t kEntriesOfUnit = 15;
+    const auto [segment, isNew] = mIndexSegments.try_emplace(offset, &partition);
+    if (isNew) mIndexSize += length;
+    if (segment->second != &partition) return false;
+    if (mIndexSize <= kAlwaysRead) return true;
+    const uint64_t size = mSource->absoluteOffset() + mSource->remaining();
+    return mIndexSize <= size && (size - mIndexSize) / kEntriesOfUnit >= mIndexSize;
 }
 
 Partition* Reader::partitionAt(uint64_t offset) {

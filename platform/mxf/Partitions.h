@@ -123,6 +123,9 @@ public:
      *  `foreignKeysUpTo` as in `KLV::readHeader`. */
     std::optional<KLV::Header> headerAt(uint64_t offset, uint64_t foreignKeysUpTo = 0);
     bool keyStandsAt(uint64_t offset, const KLV::Key& key);
+    /** Whether an index-table segment, `length` bytes from its key on, is worth reading: false when an earlier
+     * partition holds it too, and when the index is so long that the essence has no room for the edit units. */
+    bool isCredibleSegment(const Partition& partition, uint64_t offset, uint64_t length);
     /// The partition whose pack stands at this place of the file.
     Partition* partitionAt(uint64_t offset);
 
@@ -159,6 +162,8 @@ private:
     bool mAllPartitionsKnown = false;
     uint64_t mSizeWithoutFooter = 0;
     std::map<uint64_t, BodyWalk> mWalks;
+    std::map<uint64_t, const Partition*> mIndexSegments; // by their offset, with the partition that was read first
+    uint64_t mIndexSize = 0;                             // bytes of all of them
 };
 
 class Reader2 : public Reader {

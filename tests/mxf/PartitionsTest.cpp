@@ -2,6 +2,7 @@
 
 #include "Reference.h"
 #include "mxf/Exceptions.h"
+#include "mxf/IndexTables.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
@@ -192,5 +193,39 @@ TEST(MxfPartitions, IndexSegmentsAreListedOrWalkedTo) {
         for (; !partition.atEndOfIndexTable(); ++segments) reader.klvReader().nextKLV();
         EXPECT_EQ(segments, 2);
     }
+}
+
+TEST(MxfPartitions, DoNotBelieveEveryLength) {
+    using namespace mxf_testing;
+    const test_support::TemporaryFolder folder;
+    {
+        mxf_testing::Metadata metadata;
+        const KLV::Key preface = metadata.Add("Preface").Key();
+        metadata.AddPackets(Packet(preface, Bytes(40 << 20), 9));
+        metadata.Add("Identification");
+        MxfFile file(folder / "metadata.mxf");
+        file.StartPartition({.kind = PartitionKind::header});
+        file.WriteMetadata(metadata);
+        MXFIO::Reader2 reader(Open(folder / "metadata.mxf"), nullptr, 0);
+        int packets = 0;
+        reader.headerPartition()->forEachMetadataPacket([&](KLV::Packet&) { ++packets; });
+        EXPECT_EQ(packets, 3) << "primer pack and two sets";
+    }
+    constexpr int64_t kEntries = 100000;
+    for (const bool isWritten : {true, false})
+        for (const bool hasRoom : {true, false}) {
+            IndexSegment index{.duration = kEntries};
+            for (uint64_t i = 0; i < kEntries; ++i)
+                index.entries.push_back(isWritten ? IndexEntry{.streamOffset = i} : IndexEntry{.flags = 0});
+            MxfFile file(folder / "clip.mxf");
+            file.StartPartition({.kind = PartitionKind::header, .bodySID = 1, .indexSID = 129});
+            file.WriteIndex(index);
+            file.Write(Packet(ClipOptions().pictureKey, Bytes(hasRoom ? 20 << 20 : 1 << 20), 9));
+            MXFIO::Reader2 reader(Open(folder / "clip.mxf"), nullptr, 0);
+            const auto packet = reader.headerPartition()->nextIndexTableSegmentsKLV();
+            ASSERT_EQ(packet != nullptr, hasRoom) << "in the essence, for so many edit units";
+            if (!packet) continue;
+            EXPECT_EQ(IndexTables::IndexTableSegment(*packet).indexEntryCount(), isWritten ? kEntries : 0);
+        }
 }
 } // namespace PartitionsTest

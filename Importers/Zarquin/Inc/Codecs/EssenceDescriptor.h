@@ -188,7 +188,7 @@ protected:
      *  False also when it claims more bytes than a picture can have.
      */
     bool LocateFirstFrame(uint64_t& size);
-    /// The whole of frame 0; empty when it cannot be found or read.
+    /// Frame 0, or its start when it is longer than a picture can be; empty when it cannot be found or read.
     std::shared_ptr<zelcore::allocator::RecycledMemory> ReadFirstFrame();
     /// Such as "50".
     static std::u16string DescribeMegabits(uint32_t bitRate);
@@ -238,6 +238,10 @@ private:
     std::optional<ColorCodes> mColorCodes;
     std::shared_ptr<const std::vector<AcquisitionLabel>> mAcquisitionLabels;
 };
+
+/// More bytes than a compressed picture of this size takes, and no more than the host's buffers do. Damaged files name
+/// any length.
+uint64_t GetLargestFrameSize(int64_t width, int64_t height);
 
 /// Whether the user lets H.264 and HEVC decode in hardware.
 bool IsH264AccelerationEnabled();

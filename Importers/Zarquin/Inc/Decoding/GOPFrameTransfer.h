@@ -37,7 +37,7 @@ bool ReadTwiceIfRefused(const std::function<bool()>& read);
 int64_t FindStartPosition(IndexTable& index, int64_t displayPosition, bool isOldMatroxFile);
 
 /** Takes edit units one after the other from a reader that stands at the first one. It goes on behind those that are
- *  damaged. Hold the file's lock while it lives. */
+ *  damaged, as one is that begins within those before. Hold the file's lock while it lives. */
 class EditUnitWalk {
 public:
     EditUnitWalk(MSDK::Pro::MXFIO::ElementReader& reader, int64_t position) : mReader(reader), mPosition(position) {}
@@ -47,6 +47,7 @@ public:
 private:
     MSDK::Pro::MXFIO::ElementReader& mReader;
     int64_t mPosition; ///< stored, of the next one
+    uint64_t mEnd = 0; ///< of those that were handed out, in the file
     bool mIsInPlace = true;
 };
 

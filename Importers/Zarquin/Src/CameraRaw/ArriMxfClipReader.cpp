@@ -21,6 +21,9 @@ namespace Names = Metadata::Structural::Properties;
 
 namespace {
 
+/// More than any camera writes. Damaged files name any length.
+constexpr uint64_t kLargestFrame = 64 << 20, kLargestMetadata = 4 << 20;
+
 bool IsKnown(arrimxf_variant_t variant) {
     return variant == ARRIMXF_VARIANT_FRAME_HEADER || variant == ARRIMXF_VARIANT_SMPTE;
 }
@@ -162,8 +165,8 @@ arrimxf_dyn_metadata_t ArriMxfClipReader::ReadArriRawDynamicMetadata(uint64_t fr
         ZEL_TRACE("Zarquin", 6, "arrimxf_get_cp_offset failed with " << result);
         return metadata;
     }
-    std::vector<uint8_t> bytes(size);
-    if (!ReadAt(offset, bytes.data(), size))
+    std::vector<uint8_t> bytes(size <= kLargestMetadata ? size : 0);
+    if (bytes.size() != size || !ReadAt(offset, bytes.data(), size))
         ZEL_TRACE("Zarquin", 6, "Error while reading arri dynamic metadata");
     else if (arrimxf_dyn_metadata(mFile.Get().get(), bytes.data(), size, &metadata) != ARRIMXF_OK)
         ZEL_TRACE("Zarquin", 7, "arrimxf_dyn_metadata failed in fetching dynamicmetadata");
@@ -186,7 +189,8 @@ bool ArriMxfClipReader::ArriRawReadSample(uint64_t frame, const AllocatorPtr& al
 
 bool ArriMxfClipReader::ReadPicture(uint64_t frame, Platform::IMemoryAllocator& allocator, BlockPtr& block) {
     uint64_t offset = 0, size = 0;
-    if (arrimxf_get_video_frame_span(mFile.Get().get(), frame, &offset, &size) != ARRIMXF_OK || size == 0) {
+    if (arrimxf_get_video_frame_span(mFile.Get().get(), frame, &offset, &size) != ARRIMXF_OK || size == 0 ||
+        size > kLargestFrame) {
         ZEL_TRACE("Zarquin", 7, "Error getting mxf frame");
         return false;
     }

@@ -8,6 +8,7 @@
 #include "zelcore/Strings.h"
 
 #include <algorithm>
+#include <limits>
 #include <new>
 
 namespace Zarquin {
@@ -90,6 +91,7 @@ bool EssenceDescriptor::LocateFirstFrame(uint64_t& size) {
 std::shared_ptr<RecycledMemory> EssenceDescriptor::ReadFirstFrame() {
     uint64_t size = 0;
     if (!LocateFirstFrame(size)) return {};
+    size = std::min(size, GetLargestFrameSize(mVideoInfo.width, mVideoInfo.height));
     std::shared_ptr<RecycledMemory> frame;
     try {
         frame = RecycledMemory::Create(size);
@@ -110,6 +112,13 @@ uint32_t EssenceDescriptor::BitRateForFrameSize(uint64_t frameSize) const {
     const int64_t numerator = mEditRate.numerator(), denominator = mEditRate.denominator();
     if (numerator <= 0 || denominator <= 0) return 0;
     return static_cast<uint32_t>(static_cast<uint64_t>(numerator) * frameSize / static_cast<uint64_t>(denominator)) * 8;
+}
+
+uint64_t GetLargestFrameSize(int64_t width, int64_t height) {
+    // A small picture may be larger than its metadata say.
+    constexpr int64_t kAlways = 16 << 20, kBytesOfPixel = 8, kLargest = std::numeric_limits<int32_t>::max();
+    const int64_t pixels = std::clamp<int64_t>(width, 0, kLargest) * std::clamp<int64_t>(height, 0, kLargest);
+    return std::clamp(std::min(pixels, kLargest) * kBytesOfPixel, kAlways, kLargest);
 }
 
 } // namespace Zarquin

@@ -6,6 +6,7 @@
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Strings.h"
 
+#include <algorithm>
 #include <string_view>
 
 namespace Zarquin {
@@ -112,6 +113,7 @@ bool IMXEssenceDescriptor::FindBitRate() {
         return true;
     }
     if (!hasFirstFrame) return false;
+    size = std::min(size, GetLargestFrameSize(mVideoInfo.width, mVideoInfo.height));
     const auto block = DataIO::Memory::MemoryBlockFactory::create(size);
     if (!mSupport->RawMediaRead(block->data(), size, static_cast<int64_t>(mFirstFramePosition))) return false;
     MSDK::Pro::GenericContainer::MPEG::MPEG2Video::MPEG2VideoEssenceAnalyzer analyzer(

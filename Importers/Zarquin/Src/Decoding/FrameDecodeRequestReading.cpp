@@ -12,14 +12,11 @@
 #include "zelcore/ResultCodes.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace Zarquin {
 namespace {
 
 constexpr uint32_t kSectorSize = 4096;
-/// The host's buffers and readers take little more.
-constexpr uint64_t kLargestFrame = std::numeric_limits<int32_t>::max();
 /// Frames above are read at once, without the asynchronous reader.
 constexpr uint64_t kLargestAsyncFrame = 1048576;
 
@@ -70,8 +67,9 @@ int FrameDecodeRequest::QueueAsyncIO(MediaFileDescriptor& file, const std::share
     }
     uint64_t offset = 0, fileSize = 0;
     zelcore::utility::FileUtils::GetFileSize(file.mFilePath, fileSize);
-    if (file.GetFrameInfoAtPosition(essence, mFrame, mRawSize, offset) != host::kNoError || mRawSize > kLargestFrame ||
-        offset > fileSize || mRawSize > fileSize - offset) {
+    if (file.GetFrameInfoAtPosition(essence, mFrame, mRawSize, offset) != host::kNoError ||
+        mRawSize > GetLargestFrameSize(file.mVideoFormat->mWidth, file.mVideoFormat->mHeight) || offset > fileSize ||
+        mRawSize > fileSize - offset) {
         ZEL_TRACE("Zarquin", 1, "QueueAsyncIO(): Error locating frame " << mFrame << "!");
         return RefuseIO(host::kOperationFailed);
     }

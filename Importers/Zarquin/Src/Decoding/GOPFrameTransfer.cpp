@@ -23,8 +23,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <limits>
 #include <new>
+#include <span>
 #include <sstream>
 #include <type_traits>
 #include <utility>
@@ -167,6 +167,13 @@ Text GetTimecode(MediaFileDescriptor& file, int64_t frame) {
     return zelmediatypes::TimeToTimecode(zelmediatypes::TickTime::FromFrame(frame + start, rate), display);
 }
 
+/// Whether a large picture was never written to the file, which costs no space on the disk: a group may hold many.
+bool IsUnwritten(std::span<const uint8_t> picture) {
+    constexpr size_t kLarge = 4 << 20; // smaller ones of a constant size may be filled up with zeros
+    return picture.size() > kLarge &&
+           std::ranges::all_of(picture.subspan(picture.size() / 2), [](uint8_t byte) { return byte == 0; });
+}
+
 } // namespace
 
 std::shared_ptr<MainConceptDecoder> BorrowMainConceptDecoder(const EssenceDescriptor& essence,
@@ -234,7 +241,11 @@ MSDK::Pro::MXFIO::EssenceReader::ElementEditUnit EditUnitWalk::Next() {
         return unit.packet != nullptr;
     };
     mIsInPlace = ReadTwiceIfRefused(read);
-    if (!mIsInPlace) unit.reset();
+    const uint64_t start = mIsInPlace ? unit.packet->value().absoluteOffset() : 0;
+    if (!mIsInPlace || start < mEnd)
+        unit.reset();
+    else
+        mEnd = start + unit.packet->length();
     ++mPosition;
     return unit;
 }
@@ -250,11 +261,12 @@ std::string DescribeEditUnit(const MSDK::Pro::MXFIO::EssenceReader::ElementEditU
 }
 
 int32_t AppendEditUnit(MSDK::Pro::KLV::Packet& packet, SegmentedMemoryBuffer& buffer) {
+    constexpr uint64_t kLargestPicture = 64 << 20; // of any codec with groups
     const uint64_t length = packet.length();
-    const bool fits = length <= std::numeric_limits<int32_t>::max();
-    uint8_t* bytes = fits ? buffer.Allocate(static_cast<int32_t>(length)) : nullptr;
+    uint8_t* bytes = length <= kLargestPicture ? buffer.Allocate(static_cast<int32_t>(length)) : nullptr;
     if (!bytes) return host::kOperationFailed;
-    if (ReadTwiceIfRefused([&] { return packet.value().readValue(bytes, length) == length; })) return host::kNoError;
+    const auto read = [&] { return packet.value().readValue(bytes, length) == length; };
+    if (ReadTwiceIfRefused(read) && !IsUnwritten({bytes, length})) return host::kNoError;
     buffer.TakeBackLast();
     return host::kLibraryException;
 }

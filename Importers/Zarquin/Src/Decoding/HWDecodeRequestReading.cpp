@@ -104,6 +104,8 @@ int32_t HWDecodeRequest::ReadIntraFrame() {
 }
 
 int32_t HWDecodeRequest::ReadBuffer(MSDK::Pro::KLV::Packet& packet, int64_t frame) {
+    if (packet.length() > GetLargestFrameSize(mEssence->mVideoInfo.width, mEssence->mVideoInfo.height))
+        return host::kOperationFailed;
     std::shared_ptr<RecycledMemory> buffer;
     try {
         buffer = RecycledMemory::Create(packet.length());

@@ -149,12 +149,21 @@ void FindColorSpaceCode(const UniversalLabel& colorSpace, uint32_t& code) {
         ZEL_TRACE("Zarquin", 6, "Ignonre metadata set that is not defined in the Sony specification ");
 }
 
+/// Longer than any metadata by far. Damaged files name any length.
+constexpr uint64_t kLongestMetadata = 32 << 20;
+
+/// Empty for a packet that is too long.
+std::vector<uint8_t> ReadMetadata(KLV::Packet& packet) {
+    if (packet.length() > kLongestMetadata) return {};
+    return DataIO::readBytes(packet.value(), packet.length());
+}
+
 /// The data element of the first edit unit; empty when it has none.
 std::vector<uint8_t> ReadFirstDataElement(MXFIO::Partition& partition) {
     partition.rewind();
     uint32_t pictures = 0;
     while (const auto packet = partition.nextBodyKLV()) {
-        if (IsANCDataElement(packet.get())) return DataIO::readBytes(packet->value(), packet->length());
+        if (IsANCDataElement(packet.get())) return ReadMetadata(*packet);
         if (IsPictureElementKey(packet.get()) && ++pictures > 1) break;
     }
     return {};
@@ -174,7 +183,7 @@ std::vector<uint8_t> ReadGenericStream(MXFIO::Reader& reader) {
     partition->rewind();
     auto packet = partition->nextBodyKLV();
     while (packet && KLV::isFill(packet->key())) packet = partition->nextBodyKLV();
-    return packet ? DataIO::readBytes(packet->value(), packet->length()) : std::vector<uint8_t>();
+    return packet ? ReadMetadata(*packet) : std::vector<uint8_t>();
 }
 
 /// From "0.68,0.32". Without a comma both stay as they are.
@@ -269,7 +278,7 @@ bool MediaFileDescriptor::ReadSonyRawMetadataSet(std::string& bytes) {
         while (mDataSource->absoluteOffset() < next->bodyAbsoluteOffset()) {
             const auto packet = packets.nextKLV();
             if (packet->key().label() == kSonySet) {
-                const std::vector<uint8_t> value = DataIO::readBytes(packet->value(), packet->length());
+                const std::vector<uint8_t> value = ReadMetadata(*packet);
                 bytes.assign(value.begin(), value.end());
                 return true;
             }

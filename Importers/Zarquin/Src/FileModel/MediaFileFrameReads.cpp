@@ -15,7 +15,6 @@
 #include "zelmediatypes/Time.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace Zarquin {
 
@@ -26,8 +25,8 @@ using zelcore::threads::ScopedLock;
 
 namespace {
 
-/// The largest buffer that the host makes.
-constexpr uint64_t kLargestFrame = std::numeric_limits<int32_t>::max();
+/// More than the data of any frame.
+constexpr uint64_t kLongestDataPacket = 4 << 20;
 
 std::unique_ptr<KLV::Packet> ReadNextEditUnit(MXFIO::ElementReader& reader) {
     ElementEditUnit unit;
@@ -157,7 +156,8 @@ int32_t MediaFileDescriptor::ReadCompressedFrame(int64_t frame, QPixHandle& buff
         const auto packet = frame < 0 ? nullptr : ReadEditUnit(GetVideoElementReader(), frame);
         // A damaged length must not cost its size in memory.
         const uint64_t length = packet ? packet->length() : 0;
-        if (!packet || length > std::min(kLargestFrame, packet->value().remaining())) return host::kNoFramePosition;
+        const auto format = mVideoFormat.Get();
+        if (!packet || length > GetLargestFrameSize(format->mWidth, format->mHeight)) return host::kNoFramePosition;
         if (creator->NewRawBuffer(&buffer, host::kReadWrite, static_cast<uint32_t>(length), 1) != 0)
             return host::kNoBuffer;
         void* bytes = nullptr;
@@ -195,7 +195,7 @@ std::unique_ptr<KLV::Packet> MediaFileDescriptor::ReadDataTrackPacket(int64_t ed
         const Types::Rational rate = track->editRate() ? *track->editRate() : Types::Rational();
         const auto reader = storage->elementReader(GetTrackName(*track), 0, -1, {rate.numerator(), rate.denominator()});
         const auto packet = ReadEditUnit(reader.get(), editUnit);
-        return packet ? Detach(*packet) : nullptr;
+        return packet && packet->length() <= kLongestDataPacket ? Detach(*packet) : nullptr;
     } catch (const BaseException& exception) {
         ZEL_TRACE("Zarquin", 6,
                   "Zarquin caught the following exception during FetchDataTrackPacket(): " << exception.what());

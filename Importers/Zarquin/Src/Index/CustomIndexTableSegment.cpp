@@ -45,28 +45,15 @@ void Store(IndexTableSegment& segment, Value& value, void (IndexTableSegment::*s
     ZEL_TRACE(kCategory, 6, label << ToText(item));
 }
 
-/** The entries of an array. They are as long as the array says, but not shorter than `entrySize`. The array ends behind
- *  its last entry, whatever its item's length is: that of long arrays has overflowed. */
-class Entries {
-public:
-    Entries(Value& value, const char* label, uint32_t entrySize)
-        : mCount(ReadUInt32(value)), mEntrySize(entrySize), mDistance(std::max(ReadUInt32(value), entrySize)) {
-        ZEL_TRACE(kCategory, 6, label << mCount);
-        if (mCount == 0) return;
-        // In one piece: long clips have hundreds of thousands of them.
-        mBytes = DataIO::readBytes(value, (mCount - 1) * mDistance + entrySize);
-        value.skip(mDistance - entrySize);
-    }
-
-    uint64_t GetCount() const { return mCount; }
-    DataIO::Memory::MemoryDataSource operator[](uint64_t i) const {
-        return {mBytes.data() + i * mDistance, mEntrySize};
-    }
-
-private:
-    const uint64_t mCount, mEntrySize, mDistance;
-    std::vector<uint8_t> mBytes;
-};
+/** Reads an array. Its entries are as long as it says, but not shorter than `entrySize`, and it ends behind the last
+ * one, whatever its item's length is: that of long arrays has overflowed. */
+template <class Take>
+void ReadEntries(Value& value, const char* label, uint32_t entrySize, Take take) {
+    const uint32_t count = ReadUInt32(value), distance = std::max(ReadUInt32(value), entrySize);
+    ZEL_TRACE(kCategory, 6, label << count);
+    IndexTables::readEntries(value, count, distance, entrySize,
+                             [&, i = uint64_t{0}](DataIO::BoundedDataSource& entry) mutable { take(i++, entry); });
+}
 
 } // namespace
 
@@ -138,23 +125,18 @@ CustomIndexTableSegment::CustomIndexTableSegment(KLV::Packet& packet) : IndexTab
 }
 
 void CustomIndexTableSegment::ReadDeltaEntries(Value& value) {
-    const Entries entries(value, "Delta Entry Array, delta entry count: ", kDeltaEntrySize);
-    for (uint64_t i = 0; i < entries.GetCount(); ++i) {
-        auto entry = entries[i];
-        addDeltaEntry(i, IndexTables::DeltaEntry(entry));
-    }
+    ReadEntries(value, "Delta Entry Array, delta entry count: ", kDeltaEntrySize,
+                [this](uint64_t i, auto& entry) { addDeltaEntry(i, IndexTables::DeltaEntry(entry)); });
 }
 
 void CustomIndexTableSegment::ReadIndexEntries(Value& value) {
     const uint32_t slices = sliceCount() ? sliceCount()->value() : 0;
     const uint32_t positions = posTableCount() ? posTableCount()->value() : 0;
     const uint32_t entrySize = kIndexEntrySize + slices * 4 + positions * static_cast<uint32_t>(Types::Rational::kSize);
-    const Entries entries(value, "Index Entry Array, index entry count: ", entrySize);
-    reserveIndexEntries(entries.GetCount());
-    for (uint64_t i = 0; i < entries.GetCount(); ++i) {
-        auto entry = entries[i];
-        addIndexEntry(i, IndexTables::IndexEntry(entry, slices, positions));
-    }
+    constexpr uint64_t kMostReserved = 1 << 20; // the segment may be shorter than it says
+    reserveIndexEntries(std::min(value.remaining() / entrySize, kMostReserved));
+    ReadEntries(value, "Index Entry Array, index entry count: ", entrySize,
+                [&](uint64_t i, auto& entry) { addIndexEntry(i, IndexTables::IndexEntry(entry, slices, positions)); });
 }
 
 } // namespace Zarquin

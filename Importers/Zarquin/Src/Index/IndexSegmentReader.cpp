@@ -41,7 +41,9 @@ std::unique_ptr<KLV::Packet> IndexSegmentReader::NextUnlistedPacket() {
             auto packet = mReader.klvReader().nextKLV(kLargestUnlistedPacket);
             // A wrong size of the index may let it reach into the essence.
             if (KLV::isEssence(packet->key())) break;
-            if (KLV::isLocalSet(packet->key()) && packet->length() <= kLargestUnlistedPacket) return packet;
+            if (KLV::isLocalSet(packet->key()) && packet->length() <= kLargestUnlistedPacket &&
+                mReader.isCredibleSegment(mPartition, packet->keyAbsoluteOffset(), packet->klvLength()))
+                return packet;
         }
     } catch (const Exceptions::IOError&) {
         throw;

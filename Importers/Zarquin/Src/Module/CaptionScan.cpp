@@ -52,6 +52,7 @@ std::unique_ptr<CaptionScan> CaptionScan::Begin(std::shared_ptr<const ParentMedi
 }
 
 int32_t CaptionScan::ReadNext(std::vector<ANCPacket>& packets) {
+    constexpr uint64_t kLongestElement = 4 << 20; // more than all lines of a picture could hold
     const auto& pieces = mClip->mSegments;
     ANCPacketReader::ElementEditUnit record;
     for (; mPiece < pieces.size(); ++mPiece, mReader.reset()) {
@@ -61,7 +62,7 @@ int32_t CaptionScan::ReadNext(std::vector<ANCPacket>& packets) {
         // A file may be longer than the camera's list says. What is left over is not shown.
         if (mPiece + 1 < pieces.size() && mPosition >= mClip->GetFirstEditUnit(*pieces[mPiece + 1])) continue;
         auto& value = record.packet->value();
-        ParseANCPackets(MSDK::Pro::DataIO::readBytes(value, value.totalLength()), packets);
+        ParseANCPackets(MSDK::Pro::DataIO::readBytes(value, std::min(value.totalLength(), kLongestElement)), packets);
         return host::kNoError;
     }
     return host::kNoMoreCaptions;

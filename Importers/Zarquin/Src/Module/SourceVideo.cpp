@@ -70,6 +70,10 @@ std::shared_ptr<RecycledMemory> ReadFrame(MediaFileDescriptor& file, const std::
     uint64_t size = 0, offset = 0;
     result = file.GetFrameInfoAtPosition(essence, frame, size, offset);
     if (result != host::kNoError) return nullptr;
+    if (size > GetLargestFrameSize(essence->mVideoInfo.width, essence->mVideoInfo.height)) {
+        result = host::kNoFramePosition;
+        return nullptr;
+    }
     auto bytes = RecycledMemory::Create(size);
     if (file.RawMediaRead(bytes->GetData(), size, static_cast<int64_t>(offset)) == host::kNoError) return bytes;
     result = host::kFailed;

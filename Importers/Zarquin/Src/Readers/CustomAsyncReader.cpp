@@ -23,7 +23,7 @@ namespace {
 
 constexpr char kSourceFile[] = "CustomAsyncReader";
 /// A damaged size must not make every read as long.
-constexpr uint64_t kLargestEditUnit = uint64_t{1} << 30;
+constexpr uint64_t kLargestEditUnit = 128 << 20;
 /// At once, for one request of sound.
 constexpr uint64_t kMostReads = 256;
 
