@@ -4,6 +4,7 @@
 #include "Zorvik/DeviceMemory.h"
 #include "Zorvik/Launch.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 
@@ -33,8 +34,9 @@ int32_t SingleChannelBlur(const DeviceRef& device, void* data, int32_t rowBytes,
     const std::shared_ptr<void> between = AllocateDeviceMemory(device, size);
     if (!between) return host::kNoBuffer;
 
-    const auto blur = [&](void* from, void* to, float sigma, int32_t lines, int32_t lineStep, int32_t length,
+    const auto blur = [&](void* from, void* to, float radius, int32_t lines, int32_t lineStep, int32_t length,
                           int32_t step) {
+        const float sigma = std::max(0.0f, radius); // in this order also for what is no number
         const SvGaussianWeights weights = sigma > 0 ? SV_GetGaussianWeights(sigma) : SvGaussianWeights{{1, 0}};
         std::shared_ptr<void> gains;
         const int32_t result = LoadGains(device, weights, sigma, length, gains);

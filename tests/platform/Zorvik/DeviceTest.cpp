@@ -142,6 +142,11 @@ TEST(SingleChannelBlur, APointBecomesAGaussianOfEachRadius) {
             ASSERT_NEAR(plane[y * kPitch + x] / peak, std::exp(-(x - kX) * (x - kX) / 50.0 - (y - kY) * (y - kY) / 8.0),
                         0.08)
                 << x << ", " << y;
+
+    std::vector<float> again(plane.size());
+    ASSERT_EQ(ZV::SingleChannelBlur(device, block.get(), kPitch * 4, 0, kWidth, kHeight, -1, 0, true, nullptr), 0);
+    device->GetQueue()->Read(block.get(), 0, again.data(), again.size() * 4);
+    EXPECT_EQ(again, plane);
 }
 
 TEST(CopyFrame, AHostFrameComesBackBitForBitAndItsNeighboursStay) {
