@@ -47,7 +47,7 @@ std::shared_ptr<CGx3DLUT> poGxReadLUT(const CGxString& path) {
     return lut;
 }
 
-bool CGrading::bResolveLUT(uint32_t keyIndex, uint32_t layerIndex) {
+bool CGrading::bResolveLUT(uint32_t keyIndex, uint32_t layerIndex, LUTs& read) {
     Layer& layer = *mAnimation->GetData().poGetKey(keyIndex)->poGetLayer(layerIndex);
     const CGxString path = sGxGetLUTPath(layer);
     if (const CGxString name = sGxGetFileNamePart(path); bIsBuiltInLUTName(name)) {
@@ -57,7 +57,8 @@ bool CGrading::bResolveLUT(uint32_t keyIndex, uint32_t layerIndex) {
         return true;
     }
     if (path.bIsEmpty() || poGxGetHeldLUT(layer)) return false;
-    std::shared_ptr<CGx3DLUT> lut = poGxReadLUT(path);
+    std::shared_ptr<CGx3DLUT> lut = poGxFindLUT(read, path);
+    if (!lut && (lut = poGxReadLUT(path))) read.push_back(lut);
     if (!lut) lut = poGxFindLUT(mHeldLUTs, path);
     if (!lut) return false;
     layer.KeepReadFile({lut->GetFileStamp(), lut});
@@ -66,9 +67,10 @@ bool CGrading::bResolveLUT(uint32_t keyIndex, uint32_t layerIndex) {
 
 void CGrading::ResolveLUTs() {
     bool changed = false;
+    LUTs read;
     for (uint32_t key = 0; key < mAnimation->GetData().nGetKeyCount(); ++key)
         for (uint32_t layer = 0; layer < mAnimation->GetData().poGetKey(key)->nGetLayerCount(); ++layer)
-            changed |= bResolveLUT(key, layer);
+            changed |= bResolveLUT(key, layer, read);
     if (changed) AnnounceEdit();
 }
 

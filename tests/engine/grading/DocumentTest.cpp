@@ -341,6 +341,20 @@ TEST_F(Documents, TheStoreGetsABlockWheneverItsOwnWouldNotDo) {
     EXPECT_EQ(Read(referring)->GetLUTs().nGetCount(), 1u);
 }
 
+TEST_F(Documents, AFileIsReadOnceForAllLayersThatNameIt) {
+    const std::string cube = Cube("a.cube");
+    const auto document = Document({{kLUT, cube}, {kPreset, cube}});
+    AddKey(*document, 5);
+    Store store;
+    const auto withoutTables = Read(document->GetDocumentText(&store));
+    withoutTables->SyncLUTs();
+    std::vector<const void*> tables;
+    for (const uint32_t key : {0, 1})
+        for (const Layer* layer : KeyOf(*withoutTables, key).GetLayers())
+            if (const auto& lut = layer->GetData().readFile.poLUT) tables.push_back(lut->pfGetTable());
+    EXPECT_EQ(tables, std::vector(4, tables.at(0)));
+}
+
 TEST_F(Documents, OnlyTheSavedTextLosesWhatIsNotToBeEmbedded) {
     const std::string lut = Cube("a.cube"), preset = Cube("b.cube");
     const auto document = Document({{kLUT, "NoEmbed:" + lut}, {kPreset, "noembed:" + preset}, {kExposure, "1"}});

@@ -250,8 +250,8 @@ private:
 
     /// Brings `mLUTs` up to what the layers hold. Of two states of one file, the later layer's gets a name of its own.
     void CollectLUTs();
-    /// Loads the layer's LUT, or cuts a built-in one's path to its name. Whether it did either.
-    bool bResolveLUT(uint32_t keyIndex, uint32_t layerIndex);
+    /// Loads the layer's LUT, unless `read` has it, or cuts a built-in one's path to its name. Whether it did either.
+    bool bResolveLUT(uint32_t keyIndex, uint32_t layerIndex, LUTs& read);
     void ResolveLUTs();
     /// False, and the store is as it was, when memory runs out.
     bool bUpdateStore(LUTs luts, IGxEmbeddedLUTStore& store);
