@@ -318,7 +318,7 @@ TEST_F(GpuLooks, NoHueKeyTakesInBlackGreyOrWhite) {
     constexpr Color kStripes[] = {
         {0, 0, 0, 1}, {1e-7f, 1e-7f, 1e-7f, 1}, {0.2f, 0.2f, 0.2f, 1}, {1, 1, 1, 1}, {0.1f, 0.4f, 0.1f, 1}};
     const auto stripes = [&](int, int y) { return kStripes[y / 7]; };
-    // All look for green, except the one that looks for little saturation.
+    // All look for green, except those that look for little saturation.
     const struct {
         const char* shader;
         Values values;
@@ -329,6 +329,12 @@ TEST_F(GpuLooks, NoHueKeyTakesInBlackGreyOrWhite) {
         {"SecondaryLayer", {{"enableHLS.x", 0}, {"middleHLS.z", 0}, {"rangeHLS.z", 0.1}}, true},
         {"Secondary", {{"MiddleHLS1.x", 120}, {"RangeHLS1.x", 36}, {"EnableHLS1.y", 0}, {"EnableHLS1.z", 0}}},
         {"Offset(Range)", {{"middleHLS.x", 1 / 3.0}, {"RangeHLS.y", 1}, {"RangeHLS.z", 1}}, false, false},
+        // Half the circle to both sides is every hue.
+        {"SecondaryLayer", {{"rangeHLS.x", 0.5}, {"middleHLS.z", 0}, {"rangeHLS.z", 0.1}}, true},
+        {"Offset(Range)",
+         {{"RangeHLS.x", 0.5}, {"SoftnessHLS.x", 0.2}, {"RangeHLS.y", 1}, {"middleHLS.z", 0}, {"RangeHLS.z", 0.1}},
+         true,
+         false},
     };
     for (const auto& row : kCases) {
         SCOPED_TRACE(testing::Message() << "case " << &row - kCases);

@@ -15,8 +15,9 @@ GX_INLINE Lanes QualifierApart(Site s, int kind, int range, int weights) {
     const Pixel d = Abs(ToHls(smoothed) - Parameter(s, range + kQualifierMiddle));
     const Pixel distance = Rgb(MinC(AbsC(d.x - 1.0f), d.x), d.y, d.z);
     const Pixel m = Sat((tolerance - distance) * rcpTolerance);
-    const Lanes ofOppositeHue = (tolerance.x - 0.5f) * rcpTolerance.x;
-    return IfGrey(smoothed, SgeC(ofOppositeHue, 1.0f), m.x) * m.y * m.z;
+    // Half the circle to both sides is every hue, however it was rounded.
+    const Lanes ofFarthestHue = (tolerance.x - 0.4998f) * rcpTolerance.x;
+    return IfGrey(smoothed, SgeC(ofFarthestHue, 1.0f), m.x) * m.y * m.z;
 }
 GX_INLINE Lanes Qualifier(Site s, int first) {
     return QualifierApart(s, kTapInput, first, first + kQualifierRangeCount);

@@ -36,7 +36,9 @@ double Table::CHLSRangeFunction::fWeigh(int axis, double distance) const {
 
 void Table::CHLSRangeFunction::BakeSpareChannel(float* pBuffer) const {
     if (nGetVariableCount() < kNeeded) return;
-    const bool isEveryHue = !bIsSelected(kHue) || fWeigh(kHue, kCircle / 2) >= 1;
+    // Half the circle to both sides is every hue, however it was rounded.
+    constexpr double kFarthest = 0.4998 * kCircle;
+    const bool isEveryHue = !bIsSelected(kHue) || fWeigh(kHue, kFarthest) >= 1;
     FillAlphaBeside(pBuffer, kHue, isEveryHue ? 1 : 0);
 }
 
