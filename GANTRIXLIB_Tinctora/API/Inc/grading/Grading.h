@@ -81,7 +81,7 @@ public:
 
     /// With one empty key. The version, 1 to 3, chooses the curves of the basic correction.
     explicit CGrading(uint32_t version = kCurrentVersion);
-    /// Shares nothing with the other, and has an identifier of its own.
+    /// Shares nothing with the other but the tables of LUTs, to which nobody writes, and has an identifier of its own.
     CGrading(const CGrading& other);
     CGrading& operator=(const CGrading&) = delete;
     virtual ~CGrading();
