@@ -61,7 +61,7 @@ TEST(GOPDecoderDeprecated, ReadsTheGroupThatAFrameNeeds) {
         TestDecoder decoder(clip);
         ASSERT_EQ(decoder.ReadGOP(test.frame, true), host::kNoError);
         std::vector<int64_t> read;
-        for (const FrameInFlight& frame : clip.file->mOutstandingFrameRequests) read.push_back(frame.mFrame);
+        for (const FrameInFlight& frame : clip.file->GetGroupsInFlight().GetFrames()) read.push_back(frame.mFrame);
         EXPECT_EQ(read, test.read);
     }
 }
@@ -71,8 +71,9 @@ TEST(GOPDecoderDeprecated, AGroupIsReadOnceHoweverManyAskForIt) {
     TestDecoder first(clip), second(clip);
     EXPECT_EQ(first.ReadGOP(5, true), host::kNoError);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(second.ReadGOP(7, true), host::kFrameInFlight);
-    ASSERT_EQ(clip.file->mGOPFrameGates.size(), 1u);
-    const auto gate = clip.file->mGOPFrameGates.at(second.InFlight(7));
+    EXPECT_EQ(clip.file->GetGroupsInFlight().CountGates(), 1u);
+    const auto gate = clip.file->GetGroupsInFlight().FindGate(second.InFlight(7));
+    ASSERT_TRUE(gate);
 
     // The second request relies on the first one, which nobody can stop any more.
     first.CancelFrameInGOP(5);

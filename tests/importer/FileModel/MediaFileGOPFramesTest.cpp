@@ -24,11 +24,7 @@ struct OtherDecoder : GOPDecoderDeprecated {
 };
 
 void WaitForSomebodyAtAGate(const LongGOPClip& clip) {
-    for (;;) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        const zelcore::threads::ScopedLock lock(clip.file->mGOPRequestMutex);
-        if (!clip.file->mGOPFrameGates.empty()) return;
-    }
+    while (clip.file->GetGroupsInFlight().CountGates() == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 } // namespace

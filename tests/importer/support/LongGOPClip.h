@@ -4,6 +4,7 @@
 
 #include "Decoding/GOPDecodeRequest.h"
 #include "Decoding/GOPDecoderManager.h"
+#include "Decoding/GroupsInFlight.h"
 #include "host/FrameCache.h"
 
 #include <chrono>
@@ -52,8 +53,7 @@ public:
 
     /// No frame is in flight, and nobody would wait for one.
     bool IsIdle() const {
-        const zelcore::threads::ScopedLock lock(file->mGOPRequestMutex);
-        return file->mOutstandingFrameRequests.empty() && file->mGOPFrameGates.empty();
+        return file->GetGroupsInFlight().GetFrames().empty() && file->GetGroupsInFlight().CountGates() == 0;
     }
 };
 

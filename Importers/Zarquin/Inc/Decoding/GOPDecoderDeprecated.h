@@ -2,6 +2,7 @@
 
 #include "Brastel/SegmentedMemoryBuffer.h"
 #include "Decoding/GOPDecoder.h"
+#include "Decoding/GroupsInFlight.h"
 #include "Decoding/LeadIn.h"
 #include "HostFrames.h"
 #include "host/QPix.h"
@@ -18,13 +19,11 @@ namespace Zarquin {
 
 class EssenceDescriptor;
 class MediaFileDescriptor;
-struct FrameInFlight;
 
 /** Reads and decodes the group of pictures around one frame, for MPEG-2, MPEG-4 and proxy files.
  *
- *  Each request has a decoder of its own. What the decoders of a file share lies in its MediaFileDescriptor: the frames
- *  that one of them has taken on, so that no group is read twice, and the gates of those who wait for such a frame.
- *  Decoded frames go into the host's cache, at one size.
+ *  Each request has a decoder of its own. What the decoders of a file share lies in its GroupsInFlight. Decoded frames
+ *  go into the host's cache, at one size.
  *
  *  Frame numbers count frames as they are shown, as the callers count those of the clip. Answers are host result codes.
  *
@@ -55,7 +54,7 @@ public:
     void CacheErrorFrame(int64_t frame);
 
     /// As the file's decoders know a frame of this one.
-    FrameInFlight InFlight(int64_t frame) const;
+    FrameInFlight InFlight(int64_t frame) const { return mGroup.GetInFlight(frame); }
     const std::shared_ptr<MediaFileDescriptor>& GetMediaFileDescriptor() const { return mMediaFileDescriptor; }
 
 private:
@@ -73,20 +72,12 @@ private:
     int32_t ReadPictures(int64_t frame, bool leaveOut);
     int32_t ReadGOPForProxy(int64_t frame);
 
-    // Frames in flight
-    /// kFrameInFlight or kNothingToDo when the frame needs no reading; else kNoError, and it is this decoder's.
-    int32_t TakeOnFrame(int64_t frame);
-    /// The same for the other frames that were read. kNothingToDo when all was cancelled.
+    /// Takes on the frames that were read. kNothingToDo when all was cancelled.
     int32_t TakeOnPictures();
-    /// The frame will come without this decoder's doing.
-    std::optional<int32_t> FindElsewhere(int64_t frame);
-    void TakeOn(int64_t frame);
     /// Everything was cancelled.
-    bool IsGivenUp() const;
+    bool IsGivenUp() const { return !mSynchronousOrigin && mGroup.IsEmpty(); }
     /// Ends all frames that were taken on: nobody may go on waiting for one that will not come.
     void CompleteFrames();
-    /// Lets those go who wait for a frame; false when nobody does. Hold the file's mGOPRequestMutex.
-    bool ReleaseFrame(int64_t frame);
     void ReportReadError(int64_t frame);
 
     // Decoding
@@ -95,8 +86,8 @@ private:
     int64_t MapOutputFrame(const Picture& picture, std::optional<int64_t> groupStart, int32_t temporalReference) const;
     /// False when the decoder's current picture cannot be had.
     bool CachePicture(MainConceptDecoder& decoder, int64_t frame);
-    /// Ends a frame that this decoder has taken on, and answers what has to be told. Hold the file's mGOPRequestMutex.
-    std::optional<MissingFrame> CompleteFrame(int64_t frame);
+    /// Fills the place of a frame that is about to end, and answers what has to be told.
+    std::optional<MissingFrame> CompleteFrame(int64_t frame, bool isInFlight, bool isAwaited);
     /// The nearest decoded frame, rather one before; -1 for none.
     int64_t FindSubstituteFrame(int64_t frame) const;
 
@@ -114,9 +105,7 @@ private:
     int64_t mRequestedFrame = 0;
     std::vector<Picture> mPictures; ///< to decode, in stored order
     std::set<int64_t> mDecodedFrames;
-    // Guarded by the file's mGOPRequestMutex
-    std::set<int64_t> mFramesTakenOn; ///< and neither completed nor given up
-    bool mCanceled = false;
+    GroupsInFlight::Group mGroup;
 };
 
 } // namespace Zarquin

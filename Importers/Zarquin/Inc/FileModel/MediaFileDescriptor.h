@@ -8,16 +8,13 @@
 #include "FileModel/WideStringPair.h"
 #include "SharedSlot.h"
 #include "mxf/Forward.h"
-#include "zelcore/Guid.h"
 #include "zelcore/Threads.h"
 #include "zelmediatypes/ColorSpace.h"
 
 #include <atomic>
-#include <compare>
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <set>
 #include <span>
 #include <string>
 #include <vector>
@@ -56,15 +53,8 @@ class CustomAsyncAudioReader;
 class CustomReader;
 class EssenceDescriptor;
 class GOPDecoderManager;
+class GroupsInFlight;
 class IndexTable;
-
-/// A frame that a decoder of MPEG-2 or proxy essence reads or decodes.
-struct FrameInFlight {
-    int64_t mFrame;
-    uint32_t mWidth, mHeight;           ///< of the picture that it makes
-    zelcore::utility::Guid mHostFrames; ///< where that goes
-    auto operator<=>(const FrameInFlight&) const = default;
-};
 
 /** One media file of a clip: its picture, with or without sound, or one of its sound files.
  *
@@ -220,6 +210,8 @@ public:
                               const VmSDKGuid& colorSpace, bool singleFrame);
     /// Lives as long as the descriptor.
     GOPDecoderManager& GetGOPDecoderManager() const { return *mGOPDecoderManager; }
+    /// The same for MPEG-2 and proxy essence.
+    GroupsInFlight& GetGroupsInFlight() const { return *mGroupsInFlight; }
 
     // ---- Sound
 
@@ -303,12 +295,6 @@ public:
 
     /// Reads that frame requests have queued on the asynchronous reader.
     std::atomic<uint32_t> mQueuedAsyncReads = 0;
-
-    // What the decoders of MPEG-2 and proxy essence are reading and decoding. A closed gate stops those who wait for
-    // such a frame; who has it decoded, or gives up, opens and removes the gate.
-    zelcore::threads::RecursiveMutex mGOPRequestMutex{"MediaFileDescriptor::mGOPRequestMutex"}; ///< guards both
-    std::set<FrameInFlight> mOutstandingFrameRequests;
-    std::map<FrameInFlight, std::shared_ptr<zelcore::threads::Gate>> mGOPFrameGates;
 
 protected:
     // Steps of opening.
@@ -397,6 +383,7 @@ protected:
     std::atomic<uint32_t> mStoredOption = 0;
 
     const std::unique_ptr<GOPDecoderManager> mGOPDecoderManager;
+    const std::unique_ptr<GroupsInFlight> mGroupsInFlight;
 };
 
 } // namespace Zarquin

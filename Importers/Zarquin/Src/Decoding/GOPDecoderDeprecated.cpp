@@ -97,7 +97,9 @@ GOPDecoderDeprecated::GOPDecoderDeprecated(std::shared_ptr<EssenceDescriptor> es
       mMediaFileDescriptor(std::move(file)),
       mFrameSize(size),
       mHostFrames(std::move(hostFrames)),
-      mSynchronousOrigin(synchronousOrigin) {}
+      mSynchronousOrigin(synchronousOrigin),
+      mGroup(mMediaFileDescriptor->GetGroupsInFlight(), {0, size.mWidth, size.mHeight, mHostFrames.GetIdentifier()},
+             [this](int64_t frame) { return IsFrameCached(frame); }) {}
 
 GOPDecoderDeprecated::~GOPDecoderDeprecated() { CompleteFrames(); }
 
@@ -109,10 +111,10 @@ int32_t GOPDecoderDeprecated::ReadGOP(int64_t frame, bool leaveOut) {
     ZEL_TRACE("Zarquin", 8, "ReadGOP request for frame " << frame);
     mRequestedFrame = frame;
     // Nobody should wait for the file because of a frame that needs no reading.
-    if (const auto answer = FindElsewhere(frame)) return *answer;
+    if (const auto answer = mGroup.FindElsewhere(frame)) return *answer;
 
     ScopedLock fileLock(*mMediaFileDescriptor->mMutex, "GOPDecoderDeprecated::ReadGOP");
-    int32_t result = TakeOnFrame(frame);
+    int32_t result = mGroup.TakeOn(frame);
     if (result != host::kNoError) return result;
     try {
         mMediaFileDescriptor->OpenFile(false); // requests that run on when the clip is quieted come to their end
@@ -219,58 +221,11 @@ int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
 
 // ---- Frames in flight
 
-FrameInFlight GOPDecoderDeprecated::InFlight(int64_t frame) const {
-    return {frame, mFrameSize.mWidth, mFrameSize.mHeight, mHostFrames.GetIdentifier()};
-}
-
-std::optional<int32_t> GOPDecoderDeprecated::FindElsewhere(int64_t frame) {
-    MediaFileDescriptor& file = *mMediaFileDescriptor;
-    ScopedLock lock(file.mGOPRequestMutex, "ReadGOP checking for frames in process");
-    if (mCanceled) return host::kNothingToDo;
-    // A frame goes into the cache first and leaves the ones in flight then: it is always in one of them.
-    if (IsFrameCached(frame)) {
-        ZEL_TRACE("Zarquin", 8, "ReadGOP: Cache hit for requested frame " << frame << ", exiting.");
-        return host::kNothingToDo;
-    }
-    if (!file.mOutstandingFrameRequests.contains(InFlight(frame))) return std::nullopt;
-    // The gate also keeps the other decoder from giving the frame up when its own request is cancelled.
-    auto& gate = file.mGOPFrameGates[InFlight(frame)];
-    if (!gate) gate = std::make_shared<zelcore::threads::Gate>();
-    ZEL_TRACE("Zarquin", 8, "Frame " << frame << " already in flight");
-    return host::kFrameInFlight;
-}
-
-int32_t GOPDecoderDeprecated::TakeOnFrame(int64_t frame) {
-    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "ReadGOP checking for frames in process");
-    if (const auto answer = FindElsewhere(frame)) return *answer;
-    TakeOn(frame);
-    return host::kNoError;
-}
-
 int32_t GOPDecoderDeprecated::TakeOnPictures() {
-    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "ReadGOP inserting into frames in process");
-    if (IsGivenUp()) return host::kNothingToDo;
+    std::vector<int64_t> frames;
     for (const Picture& picture : mPictures)
-        if (picture.frame >= 0) TakeOn(picture.frame);
-    return host::kNoError;
-}
-
-void GOPDecoderDeprecated::TakeOn(int64_t frame) {
-    mFramesTakenOn.insert(frame);
-    mMediaFileDescriptor->mOutstandingFrameRequests.insert(InFlight(frame));
-}
-
-bool GOPDecoderDeprecated::IsGivenUp() const {
-    ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "ReadGOPIntoBuffer checking mOutstandingFrameRequests");
-    return !mSynchronousOrigin && mFramesTakenOn.empty();
-}
-
-bool GOPDecoderDeprecated::ReleaseFrame(int64_t frame) {
-    MediaFileDescriptor& file = *mMediaFileDescriptor;
-    file.mOutstandingFrameRequests.erase(InFlight(frame));
-    const auto gate = file.mGOPFrameGates.extract(InFlight(frame));
-    if (gate) gate.mapped()->Open();
-    return !gate.empty();
+        if (picture.frame >= 0) frames.push_back(picture.frame);
+    return mGroup.TakeOnOthers(frames, !mSynchronousOrigin);
 }
 
 void GOPDecoderDeprecated::ReportReadError(int64_t frame) {
@@ -280,19 +235,7 @@ void GOPDecoderDeprecated::ReportReadError(int64_t frame) {
 
 void GOPDecoderDeprecated::CancelFrameInGOP(int64_t frame) {
     ZEL_TRACE("Zarquin", 8, "Frame " << frame << " cancel request");
-    MediaFileDescriptor& file = *mMediaFileDescriptor;
-    ScopedLock lock(file.mGOPRequestMutex, "CancelFrameInGOP");
-    if (file.mGOPFrameGates.contains(InFlight(frame))) {
-        ZEL_TRACE("Zarquin", 7,
-                  "Skipping frame cancellation of " << frame << " as it's a required/synchronous request");
-        return;
-    }
-    mCanceled = true;
-    std::erase_if(mFramesTakenOn, [&](int64_t taken) {
-        const bool isAwaited = file.mGOPFrameGates.contains(InFlight(taken));
-        if (!isAwaited) file.mOutstandingFrameRequests.erase(InFlight(taken));
-        return !isAwaited;
-    });
+    mGroup.Cancel(frame);
 }
 
 } // namespace Zarquin

@@ -12,11 +12,8 @@
 
 #include <algorithm>
 #include <iterator>
-#include <utility>
 
 namespace Zarquin {
-
-using zelcore::threads::ScopedLock;
 
 namespace {
 
@@ -109,11 +106,9 @@ bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t fra
 
 void GOPDecoderDeprecated::CompleteFrames() {
     std::vector<MissingFrame> missing;
-    {
-        ScopedLock lock(mMediaFileDescriptor->mGOPRequestMutex, "DecodeGOP removing from mOutstandingFrameRequests");
-        for (const int64_t frame : std::exchange(mFramesTakenOn, {}))
-            if (const auto toTell = CompleteFrame(frame)) missing.push_back(*toTell);
-    }
+    mGroup.End([&](int64_t frame, bool isInFlight, bool isAwaited) {
+        if (const auto toTell = CompleteFrame(frame, isInFlight, isAwaited)) missing.push_back(*toTell);
+    });
     // A report may read the file, whose lock is taken before the other one.
     for (const auto& [frame, substitute] : missing) {
         if (substitute >= 0)
@@ -123,13 +118,12 @@ void GOPDecoderDeprecated::CompleteFrames() {
     }
 }
 
-auto GOPDecoderDeprecated::CompleteFrame(int64_t frame) -> std::optional<MissingFrame> {
-    const bool isMissing = mMediaFileDescriptor->mOutstandingFrameRequests.contains(InFlight(frame)) &&
-                           !mDecodedFrames.contains(frame) && !IsFrameCached(frame);
+auto GOPDecoderDeprecated::CompleteFrame(int64_t frame, bool isInFlight, bool isAwaited)
+    -> std::optional<MissingFrame> {
+    const bool isMissing = isInFlight && !mDecodedFrames.contains(frame) && !IsFrameCached(frame);
     const int64_t substitute = isMissing ? FindSubstituteFrame(frame) : -1;
     const host::QPixReference picture = substitute >= 0 ? LookUpCachedFrame(substitute) : nullptr;
     if (picture) mHostFrames.AddForAnyColor(picture.get(), frame);
-    const bool isAwaited = ReleaseFrame(frame);
     if (picture) return MissingFrame{frame, substitute};
     // Requests that left their frame to this decoder have ended; its own one is still there to speak for itself.
     const bool isOfOwnRequest = !mSynchronousOrigin && frame == mRequestedFrame;

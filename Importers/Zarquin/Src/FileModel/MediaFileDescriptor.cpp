@@ -5,6 +5,7 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "CustomFileDataSource.h"
 #include "Decoding/GOPDecoderManager.h"
+#include "Decoding/GroupsInFlight.h"
 #include "FileModel/CustomReader.h"
 #include "FileModel/MXFSupport.h"
 #include "HSX/AsyncFileReader.h"
@@ -46,7 +47,8 @@ MediaFileDescriptor::MediaFileDescriptor(std::u16string path, int64_t startPosit
       mWideStringPair(std::make_shared<const WideStringPair>()),
       mTrackAudioInfo(std::make_shared<const TrackAudioInfo>()),
       mExternalAudioPaths(std::make_shared<const std::vector<std::u16string>>()),
-      mGOPDecoderManager(std::make_unique<GOPDecoderManager>()) {}
+      mGOPDecoderManager(std::make_unique<GOPDecoderManager>()),
+      mGroupsInFlight(std::make_unique<GroupsInFlight>()) {}
 
 MediaFileDescriptor::~MediaFileDescriptor() {
     // The table stays in its cache. Other users open its file again when they need it.

@@ -1,6 +1,7 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/GOPDecoderDeprecated.h"
 #include "Decoding/GOPDecoderManager.h"
+#include "Decoding/GroupsInFlight.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "zelcore/ResultCodes.h"
 
@@ -21,13 +22,8 @@ std::chrono::milliseconds GetLongestWait(uint32_t width) {
 }
 
 /// Waits until nobody has the frame in flight; false when that takes too long.
-bool WaitForFrameInFlight(MediaFileDescriptor& file, const FrameInFlight& frame, Clock::time_point deadline) {
-    std::shared_ptr<zelcore::threads::Gate> gate;
-    {
-        const zelcore::threads::ScopedLock lock(file.mGOPRequestMutex, "DecodeGOPFrame");
-        const auto found = file.mGOPFrameGates.find(frame);
-        if (found != file.mGOPFrameGates.end()) gate = found->second;
-    }
+bool WaitForFrameInFlight(const GroupsInFlight& groups, const FrameInFlight& frame, Clock::time_point deadline) {
+    const auto gate = groups.FindGate(frame);
     return !gate || gate->PassThroughUntil(deadline);
 }
 
@@ -51,8 +47,8 @@ QPixHandle MediaFileDescriptor::DecodeGOPFrame(int64_t frame, uint32_t width, ui
         GOPDecoderDeprecated decoder(essence, self, {width, height}, frames, true);
         const int32_t result = decoder.ReadGOP(frame, true);
         if (result == host::kNoError) decoder.DecodeGOP();
-        const bool wasInFlight =
-            result == host::kFrameInFlight && WaitForFrameInFlight(*this, decoder.InFlight(frame), deadline);
+        const bool wasInFlight = result == host::kFrameInFlight &&
+                                 WaitForFrameInFlight(GetGroupsInFlight(), decoder.InFlight(frame), deadline);
         host::QPixReference picture = frames.Find(frame, {width, height, essence->mPixelFormat});
         // The other decoder may have been given up.
         if (picture || !wasInFlight || Clock::now() >= deadline) return picture.release();
