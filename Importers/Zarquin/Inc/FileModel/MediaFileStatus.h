@@ -31,7 +31,7 @@ public:
     /// The monitor found the file finished.
     void SignalCompletion();
     /** True once after each SignalCompletion: whoever gets it must read the file afresh. `hasFooter` then looks whether
-     *  the finished file has a footer. */
+     *  the finished file has a footer; it may wait for others who use this object. */
     bool CheckCompletion(const std::function<bool()>& hasFooter);
 
     const std::u16string mFilePath;

@@ -76,8 +76,10 @@ void MediaFileStatus::SignalCompletion() { mCompletionSignalled = true; }
 
 bool MediaFileStatus::CheckCompletion(const std::function<bool()>& hasFooter) {
     if (!mCompletionSignalled.exchange(false)) return false;
+    const bool isFound = hasFooter(); // takes the file's lock, which is taken before this one
     zelcore::threads::ScopedLock lock(mMutex, "CheckCompletion");
-    mFooterDetected = hasFooter();
+    // The recorder may have written its last bytes since somebody asked.
+    if (isFound && IsAboutFile()) mFooterDetected = true;
     ZEL_TRACE(kCategory, 6, "Growing file monitor signaled completion. Footer detected: " << ToText(mFooterDetected));
     return true;
 }
