@@ -37,6 +37,13 @@ public:
     /// The same for a recording that goes on, and for objects that follow it.
     T FindAnyTime(const std::u16string& path) const { return Find(path, nullptr); }
 
+    /// What was stored for the file as it was at `from` holds at `to` too.
+    void Keep(const std::u16string& path, const FileStamp& from, const FileStamp& to) {
+        zelcore::threads::ScopedLock lock(mMutex);
+        const auto entry = mEntries.find(path);
+        if (entry != mEntries.end() && entry->second.mStamp == from) entry->second.mStamp = to;
+    }
+
     void Erase(const std::u16string& path) {
         T value; // dies behind the lock
         zelcore::threads::ScopedLock lock(mMutex);
@@ -89,5 +96,7 @@ class LinkedPackageTable final : public FileCache<LinkedPackageTable, const std:
 
 /// Takes a path out of all tables: another file lies there now.
 void ForgetFile(const std::u16string& path);
+/// The file looks different from outside, and has the same content.
+void KeepFile(const std::u16string& path, const FileStamp& from, const FileStamp& to);
 
 } // namespace Zarquin

@@ -14,4 +14,9 @@ struct FileStamp {
     /// All 0 where there is no file.
     static FileStamp Read(const std::u16string& path);
     bool operator==(const FileStamp&) const = default;
+    /** The same file with the same size and modification time. Either its rights, name or links changed, as those who
+     *  make backups do, or somebody wrote to it and set the time back: only the content tells. */
+    bool LooksUnwritten(const FileStamp& since) const {
+        return mFile == since.mFile && mSize == since.mSize && mModificationTime == since.mModificationTime;
+    }
 };

@@ -2,6 +2,7 @@
 
 #include "FileModel/FileStamp.h"
 #include "SharedSlot.h"
+#include "zelcore/Guid.h"
 #include "zelcore/Threads.h"
 
 #include <atomic>
@@ -10,7 +11,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <vector>
 
 class GrowingFileMonitor;
 
@@ -20,8 +20,8 @@ class MediaFileStatus : public std::enable_shared_from_this<MediaFileStatus> {
 public:
     explicit MediaFileStatus(std::u16string path) : mFilePath(std::move(path)), mStamp(FileStamp::Read(mFilePath)) {}
 
-    /** True while the path leads to the file that this is about: as it was when somebody last asked, or continued by
-     *  its recorder. A complete file is not continued. */
+    /** True while the path leads to the file that this is about: with the content that it had when somebody last asked,
+     *  or continued by its recorder. A complete file is not continued. */
     bool IsAboutFile();
     /// Whether the file has a footer. `test` looks for it, once after each change of an unfinished file.
     bool FindFooter(const std::function<bool()>& test);
@@ -43,5 +43,5 @@ private:
     bool mFooterDetected = false;
     FileStamp mStamp;                 ///< of the file when somebody last asked
     std::optional<FileStamp> mTested; ///< when the footer was last looked for
-    std::vector<uint8_t> mSamples;    ///< of an unfinished file's content
+    zelcore::utility::Guid mSamples;  ///< stands for the file's content
 };

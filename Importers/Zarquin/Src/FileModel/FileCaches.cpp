@@ -13,11 +13,26 @@ template class FileCache<Zarquin::MetaIndexTable, Zarquin::IndexTable>;
 template class FileCache<Zarquin::PartitionScannerTable, PartitionScanner>;
 template class FileCache<Zarquin::LinkedPackageTable, const std::u16string>;
 
-void Zarquin::ForgetFile(const std::u16string& path) {
-    PartitionMetadataTable::Instance()->Erase(path);
-    ArriRawPictureEssenceDescriptorTable::Instance()->Erase(path);
-    MetaIndexTable::Instance()->Erase(path);
-    PartitionScannerTable::Instance()->Erase(path);
-    LinkedPackageTable::Instance()->Erase(path);
-    MediaFileStatusTable::Instance()->Erase(path);
+namespace Zarquin {
+namespace {
+
+void DoWithAllTables(const auto& operation) {
+    operation(*PartitionMetadataTable::Instance());
+    operation(*ArriRawPictureEssenceDescriptorTable::Instance());
+    operation(*MetaIndexTable::Instance());
+    operation(*PartitionScannerTable::Instance());
+    operation(*LinkedPackageTable::Instance());
+    operation(*MediaFileStatusTable::Instance());
 }
+
+} // namespace
+
+void ForgetFile(const std::u16string& path) {
+    DoWithAllTables([&](auto& table) { table.Erase(path); });
+}
+
+void KeepFile(const std::u16string& path, const FileStamp& from, const FileStamp& to) {
+    DoWithAllTables([&](auto& table) { table.Keep(path, from, to); });
+}
+
+} // namespace Zarquin

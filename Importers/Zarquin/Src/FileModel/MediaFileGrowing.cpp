@@ -129,9 +129,9 @@ MediaFileDescriptor::Change MediaFileDescriptor::CatchUp() {
     const auto status = mMediaFileStatus.Get();
     if (stamp == mStamp || stamp == FileStamp{}) return Change::none;
     if (status && !status->IsAboutFile()) return Change::replaced;
-    const bool isFirstCall = mStamp == FileStamp{};
+    const bool isUnchanged = mStamp == FileStamp{} || stamp.LooksUnwritten(mStamp);
     mStamp = stamp;
-    if (isFirstCall) return Change::none;
+    if (isUnchanged) return Change::none;
     ReadAfresh();
     // Others may have described another file here in between.
     return mIsReplaced ? Change::replaced : Change::continued;

@@ -1,34 +1,37 @@
 #include "FileModel/MediaFileStatus.h"
 
+#include "FileModel/FileCaches.h"
 #include "FileModel/GrowingFileMonitor.h"
 #include "HSX/File.h"
 #include "HSX/ReadWatch.h"
 #include "zelcore/Debug.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace {
 constexpr const char* kCategory = "Zarquin.GrowingFileMonitor";
 const char* ToText(bool value) { return value ? "true" : "false"; }
 
-/** Bytes from the middle and the end of a file that was `size` bytes long. Identifiers would not do: some writers give
- *  all their files the same ones, and recorders write their headers anew when they end. */
-std::vector<uint8_t> ReadSamples(const std::u16string& path, uint64_t size) {
-    constexpr uint64_t kSampleSize = 4096;
-    std::vector<uint8_t> samples;
+/** Stands for the content of a file that was `size` bytes long: parts of its second half, large enough not to be all
+ *  padding. Its start would not do: some writers give all their files the same identifiers, and recorders write their
+ *  headers anew when they end. */
+zelcore::utility::Guid ReadSamples(const std::u16string& path, uint64_t size) {
+    constexpr uint64_t kSmallestSample = 4096, kLargestSample = 65536, kSampleOfSize = 64;
+    const uint64_t length = std::clamp(size / kSampleOfSize, kSmallestSample, kLargestSample);
+    zelcore::utility::Murmur3MixerState samples;
     HSX::File file;
-    file.SetBufferSize(kSampleSize);
-    if (file.Open(path, HSX::kFileAccessRead, false) < 0) return samples;
-    for (const uint64_t end : {size / 2, size}) {
-        const uint64_t start = end - std::min(end, kSampleSize);
-        const size_t known = samples.size();
-        samples.resize(known + end - start);
+    file.SetBufferSize(kSmallestSample);
+    if (file.Open(path, HSX::kFileAccessRead, false) < 0) return {};
+    std::vector<uint8_t> sample(length);
+    for (const uint64_t end : {size / 2, size - size / 4, size}) {
+        const uint64_t start = end - std::min(end, length);
         uint32_t count = 0;
         file.SetFilePointer(static_cast<int64_t>(start), HSX::File::kFromStart);
-        file.Read(samples.data() + known, static_cast<uint32_t>(end - start), count);
-        samples.resize(known + count);
+        file.Read(sample.data(), static_cast<uint32_t>(end - start), count);
+        UpdateHashState(samples, sample.data(), count);
     }
-    return samples;
+    return GetHashResult(samples);
 }
 
 } // namespace
@@ -37,14 +40,20 @@ bool MediaFileStatus::IsAboutFile() {
     zelcore::threads::ScopedLock lock(mMutex, "IsAboutFile");
     const FileStamp stamp = FileStamp::Read(mFilePath);
     if (stamp == mStamp) return true;
-    if (mFooterDetected || stamp.mFile != mStamp.mFile || stamp.mSize < mStamp.mSize) return false;
+    const bool looksUnwritten = stamp.LooksUnwritten(mStamp);
+    const bool mayBeContinued = !mFooterDetected && stamp.mFile == mStamp.mFile && stamp.mSize >= mStamp.mSize;
+    if (!looksUnwritten && !mayBeContinued) return false;
     const HSX::ReadWatch reads;
-    const bool isContinued = ReadSamples(mFilePath, mStamp.mSize) == mSamples;
-    std::vector<uint8_t> samples = ReadSamples(mFilePath, stamp.mSize);
+    const zelcore::utility::Guid known = ReadSamples(mFilePath, mStamp.mSize),
+                                 samples = looksUnwritten ? known : ReadSamples(mFilePath, stamp.mSize);
     if (reads.HasSeenFailure()) return true; // nobody can tell: the next one to ask looks again
-    if (!isContinued) return false;
+    if (known != mSamples) return false;
+    if (looksUnwritten) {
+        Zarquin::KeepFile(mFilePath, mStamp, stamp);
+        if (mTested == mStamp) mTested = stamp;
+    }
     mStamp = stamp;
-    mSamples = std::move(samples);
+    mSamples = samples;
     return true;
 }
 
@@ -53,12 +62,11 @@ bool MediaFileStatus::FindFooter(const std::function<bool()>& test) {
     if (mFooterDetected || mTested == mStamp) return mFooterDetected;
     const HSX::ReadWatch reads;
     const bool isFound = test();
-    std::vector<uint8_t> samples;
-    if (!isFound) samples = ReadSamples(mFilePath, mStamp.mSize);
+    const zelcore::utility::Guid samples = ReadSamples(mFilePath, mStamp.mSize);
     if (reads.HasSeenFailure()) return isFound;
     mFooterDetected = isFound;
     mTested = mStamp;
-    mSamples = std::move(samples);
+    mSamples = samples;
     return isFound;
 }
 
