@@ -41,6 +41,9 @@ public:
     /// The same without regard to the colours.
     host::QPixReference FindInAnyColor(int64_t frame, const host::FrameFormat& format) const;
 
+    /// How many pictures of this kind the cache holds, if it holds nothing else.
+    static uint64_t GetCapacity(const host::FrameFormat& format);
+
     /// Tells the host that the frame at this time will not come.
     void ReportError(int64_t ticks, const host::FrameFormat& format) const;
 

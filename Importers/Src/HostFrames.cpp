@@ -1,8 +1,11 @@
 #include "HostFrames.h"
 
 #include "HostSuiteCache.h"
+#include "Quorbit/Quorbit.h"
+#include "host/FrameCache.h"
 #include "zelcore/Memory.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace Importer {
@@ -73,6 +76,12 @@ host::QPixReference HostFrames::FindInAnyColor(int64_t frame, const host::FrameF
         cache->Find(mImporterID, kStream, static_cast<uint32_t>(frame), 1, &format, &found, GetBytes(mSettings),
                     GetSize(mSettings));
     return host::QPixReference(found);
+}
+
+uint64_t HostFrames::GetCapacity(const host::FrameFormat& format) {
+    const uint64_t bytes =
+        zelmediatypes::PixelFormatSize(QB::SDKToBEPixelFormat(format.pixelFormat), format.width, format.height);
+    return host::FrameCache::GetLimit() / std::max<uint64_t>(bytes, 1);
 }
 
 void HostFrames::ReportError(int64_t ticks, const host::FrameFormat& format) const {

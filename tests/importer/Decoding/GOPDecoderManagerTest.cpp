@@ -1,11 +1,13 @@
 #include "Decoding/GOPDecoderManager.h"
 
+#include "host/HostReports.h"
 #include "importer/support/LongGOPClip.h"
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegPictures.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ThreadPool.h"
 
 #include <gtest/gtest.h>
 
@@ -186,6 +188,63 @@ TEST(GOPDecoderManager, SteppingForwardsReadsAndDecodesEachPictureOnce) {
     for (int64_t frame = 0; frame < kFrames; ++frame) EXPECT_TRUE(clip->FetchFrame(frame));
     EXPECT_EQ(counts.unitsRead, kFrames);
     EXPECT_EQ(counts.framesStashed, kFrames);
+}
+
+/// While it lives, the host's cache holds few pictures of the small clip.
+class SmallCache {
+public:
+    static constexpr int64_t kPictures = (1 << 20) / (320 * 180 * 3 / 2);
+    SmallCache() { zelcore::debug::DebugDatabase::Instance().SetEntry("host.FrameCacheMegabytes", "1"); }
+    ~SmallCache() { zelcore::debug::DebugDatabase::Instance().RemoveEntry("host.FrameCacheMegabytes"); }
+};
+
+TEST(GOPDecoderManager, AGroupMayBeLargerThanTheCache) {
+    const SmallCache cache;
+    const test_support::TemporaryFolder folder;
+    mxf_testing::WriteOP1a(folder / "clip.mxf",
+                           mxf_testing::SplitElementaryStream(test_support::Clip("h264-one-group.h264")));
+    const LongGOPClip clip(folder / "clip.mxf", {"avc "_codec, "nv12"_format, 320, 180}, kFrames);
+    const TraceCounts counts;
+    // As many as a player keeps there, beside the one that is shown and the one before it.
+    const int64_t ahead = SmallCache::kPictures - 2;
+    for (int64_t frame = 0; frame < ahead; ++frame) EXPECT_TRUE(clip.RequestFrame(frame));
+    for (int64_t frame = 0; frame < kFrames; ++frame) {
+        zelcore::threads::ThreadPool::WaitUntilAllRest();
+        EXPECT_TRUE(clip.FindFrame(frame)) << frame;
+        host::FrameCache::Instance().Forget({clip.state->GetImporterID(), 0, static_cast<uint32_t>(frame), {}, {}});
+        EXPECT_TRUE(frame + ahead >= kFrames || clip.RequestFrame(frame + ahead));
+    }
+    EXPECT_EQ(counts.framesStashed, kFrames);
+}
+
+TEST(GOPDecoderManagerThreads, AClosedFileAnswersAllRequestsAndTakesNoMore) {
+    const SmallClip small;
+    const auto clip = small.Open();
+    host::HostReports::Instance().Clear();
+    std::promise<void> isLocked, isFinished;
+    std::jthread reader([&, file = clip->file] {
+        const zelcore::threads::ScopedLock fileIsBusy(*file->mMutex);
+        isLocked.set_value();
+        isFinished.get_future().wait();
+    });
+    isLocked.get_future().wait();
+    constexpr int64_t kAsked[] = {0, 5, kGroup, 2 * kGroup};
+    for (const int64_t frame : kAsked) EXPECT_TRUE(clip->RequestFrame(frame));
+    auto& manager = clip->file->GetGOPDecoderManager();
+    const auto fetch = [&] { return clip->FetchFrame(kGroup + 1) != nullptr; };
+    auto waiting = std::async(std::launch::async, fetch);
+    while (!manager.HasWaiter()) std::this_thread::yield();
+
+    auto closing = std::async(std::launch::async, [&] { manager.Close(); });
+    EXPECT_FALSE(waiting.get()) << "before the read that is at work has ended";
+    EXPECT_EQ(closing.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
+    isFinished.set_value();
+    closing.get();
+    EXPECT_FALSE(clip->RequestFrame(0));
+    EXPECT_FALSE(fetch());
+    zelcore::threads::ThreadPool::WaitUntilAllRest();
+    EXPECT_EQ(host::HostReports::Instance().GetFrameErrors().size(), std::size(kAsked)) << "once each";
+    for (const int64_t frame : kAsked) EXPECT_FALSE(clip->FindFrame(frame));
 }
 
 TEST(GOPDecoderManager, FramesArriveInTheColoursThatEachRequestNames) {

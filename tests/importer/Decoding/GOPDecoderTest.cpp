@@ -38,8 +38,7 @@ std::string Wrap(const test_support::TemporaryFolder& folder, const char* stream
 
 class TestDecoder : public GOPDecoder {
 public:
-    explicit TestDecoder(const LongGOPClip& clip, int64_t frame, bool isSynchronous = false)
-        : GOPDecoder(clip.essence, clip.file, clip.GetHostFrames(), isSynchronous) {
+    TestDecoder(const LongGOPClip& clip, int64_t frame) : GOPDecoder(clip.essence, clip.file, clip.GetHostFrames()) {
         EXPECT_TRUE(FindGOP(frame));
     }
     bool Ask(int64_t frame, FrameSize size = kSize, GateSlot* gate = nullptr, bool partialDecode = false) {
@@ -114,7 +113,7 @@ TEST(GOPDecoder, DecodesWhatIsAskedForAndTheRestForLater) {
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.what);
         const LongGOPClip clip(path, kDescription, kGroup);
-        TestDecoder decoder(clip, test.wanted, test.isSynchronous);
+        TestDecoder decoder(clip, test.wanted);
         if (test.cancelled != kNone) {
             EXPECT_TRUE(decoder.Ask(test.cancelled));
             decoder.CancelFrameInGOP(test.cancelled, kSize);
@@ -138,7 +137,7 @@ TEST(GOPDecoder, DecodesWhatIsAskedForAndTheRestForLater) {
 TEST(GOPDecoder, TheRestOfAGroupGivesWayToOneThatSomebodyWaitsFor) {
     const test_support::TemporaryFolder folder;
     const LongGOPClip clip(Wrap(folder, "h264-closed.h264"), kDescription, 2 * kGroup);
-    TestDecoder decoder(clip, 2, true);
+    TestDecoder decoder(clip, 2);
     GOPDecoder::GateSlot gate;
     EXPECT_TRUE(decoder.Ask(2, kSize, &gate));
     EXPECT_TRUE(decoder.ReadGOP());
@@ -154,6 +153,42 @@ TEST(GOPDecoder, TheRestOfAGroupGivesWayToOneThatSomebodyWaitsFor) {
     EXPECT_TRUE(other);
     EXPECT_TRUE(decoder.IsFrameCached(2, kSize));
     EXPECT_FALSE(decoder.IsFrameCached(1, kSize)) << "the next one that is stored";
+}
+
+TEST(GOPDecoder, AGroupRestsAndGoesOnFromItsPlace) {
+    // Stored as 0 4 2 1 3 8 6 5 7 11 9 10.
+    const test_support::TemporaryFolder folder;
+    const std::string path = Wrap(folder, "h264-closed.h264");
+    const auto units = test_support::DecodeWithFfmpeg(path, kGroup);
+    auto& settings = zelcore::debug::DebugDatabase::Instance();
+    settings.SetEntry("GOPDecoderManager.DecodeFullGOP", "false");
+    auto clip = std::make_unique<LongGOPClip>(path, kDescription, kGroup);
+    const auto decoder = std::make_shared<TestDecoder>(*clip, 2);
+    EXPECT_TRUE(decoder->Ask(2));
+    EXPECT_TRUE(decoder->ReadGOP() && decoder->DecodeGOP());
+    for (const int64_t frame : {1, 8, 5}) {
+        EXPECT_TRUE(decoder->IsResting() && !decoder->IsWokenUp());
+        EXPECT_FALSE(clip->FindFrame(frame));
+        EXPECT_TRUE(decoder->Ask(frame));
+        EXPECT_TRUE(decoder->IsWokenUp());
+        EXPECT_TRUE(decoder->DecodeGOP());
+        const auto picture = clip->FindFrame(frame);
+        ASSERT_TRUE(picture) << frame;
+        const auto unit = std::ranges::find(units.shown, frame) - units.shown.begin();
+        EXPECT_TRUE(test_support::GetCodes(host::GetPicture(picture.get())) == units.units[unit].picture) << frame;
+    }
+    EXPECT_TRUE(decoder->Ask(10));
+    decoder->CancelFrameInGOP(10, kSize);
+    EXPECT_TRUE(decoder->DecodeGOP());
+    EXPECT_TRUE(decoder->IsResting()) << "cancelled before it went on";
+    settings.RemoveEntry("GOPDecoderManager.DecodeFullGOP");
+
+    const std::weak_ptr file = clip->file;
+    clip.reset();
+    EXPECT_TRUE(file.expired());
+    decoder->EndWorkForLater();
+    EXPECT_TRUE(decoder->IsComplete());
+    EXPECT_FALSE(decoder->Ask(10));
 }
 
 TEST(GOPDecoder, EachSizeThatIsAskedForArrives) {

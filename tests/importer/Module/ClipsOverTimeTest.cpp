@@ -1,4 +1,6 @@
+#include "host/DecodeScheduler.h"
 #include "host/FrameCache.h"
+#include "host/HostReports.h"
 #include "importer/support/Footage.h"
 #include "support/OpenHandles.h"
 #include "support/TemporaryFolder.h"
@@ -9,6 +11,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <functional>
+#include <future>
 #include <optional>
 #include <thread>
 
@@ -277,6 +282,138 @@ TEST(ClipsOverTime, NoPictureOfAReplacedFileComesLate) {
         host::FrameCache::Instance().PurgeImporter(clip.importerID);
         for (int64_t frame = 0; frame < 12; ++frame) footage.ExpectPicture(clip.GetPicture(frame, format), 12 + frame);
     }
+}
+
+/// Hears of each trace of some categories while it lives.
+class TraceListener {
+public:
+    explicit TraceListener(std::function<void(std::string_view)> listen) {
+        for (const char* category : kCategories) zelcore::debug::SetTraceLevel(category, 8);
+        zelcore::debug::SetTraceSink(
+            [listen = std::move(listen)](const char*, int, std::string_view text) { listen(text); });
+    }
+    ~TraceListener() {
+        zelcore::debug::SetTraceSink({});
+        for (const char* category : kCategories) zelcore::debug::SetTraceLevel(category, 0);
+    }
+
+private:
+    static constexpr const char* kCategories[] = {"Zarquin", "GOPDecoder", "FrameDecodeRequest"};
+};
+
+TEST(ClipsOverTimeThreads, NoRequestOfAReplacedFileIsServedOrForgotten) {
+    struct Case {
+        const char* name;
+        const char* moment; ///< a trace before a picture goes into the host's cache
+        size_t newFirst;    ///< of the pictures in the new file
+    };
+    constexpr Case kCases[] = {
+        {"h264-one-group.h264", "Stashing frame", 0},
+        {"h264-closed.h264", "Stashing frame", 12},
+        {"ntsc-non-drop.mxf", "Stashing frame", 0},
+        {"dnxhr-narrow.mxf", "DoCPUProcessing(): ", 1},
+    };
+    const HostedImporter importer;
+    for (const Case& test : kCases) {
+        SCOPED_TRACE(test.name);
+        const TemporaryFolder folder;
+        const Footage footage(test.name, 48);
+        const auto frames = std::ssize(footage.units);
+        WriteOP1a(folder / "clip.mxf", footage.units, {}, footage.options);
+        DescribedClip clip(importer, folder / "clip.mxf");
+        const HostedPlayer player(clip);
+        const host::FrameFormat format = clip.GetOwnFormat();
+        host::HostReports::Instance().Clear();
+        std::atomic<int> pictures = 0, answers = 0;
+        // With nothing to do, a request has left its picture to another one.
+        host::SetDecodeObserver([&](const auto&, int result) { answers += result != host::kNothingToDo; });
+        {
+            std::promise<void> isAtWork;
+            const TraceListener listener([&](std::string_view text) {
+                if (text.find(test.moment) == text.npos || pictures++ > 0) return;
+                isAtWork.set_value();
+                std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            });
+            for (int64_t frame = 0; frame < frames; ++frame) ASSERT_EQ(player.Start(frame, format), host::kNoError);
+            isAtWork.get_future().wait();
+            WriteOP1a(folder / "new.mxf", footage.Cut(test.newFirst, footage.units.size() - test.newFirst), {},
+                      footage.options);
+            std::filesystem::rename(folder / "new.mxf", folder / "clip.mxf");
+            ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+            host::FrameCache::Instance().PurgeImporter(clip.importerID);
+            zelcore::threads::ThreadPool::WaitUntilAllRest();
+        }
+        for (int64_t frame = 0; frame < frames; ++frame)
+            EXPECT_FALSE(player.WaitForPicture(frame, std::chrono::milliseconds(0))) << frame;
+        const auto reports = std::ssize(host::HostReports::Instance().GetFrameErrors());
+        EXPECT_GE(answers + reports + pictures, frames);
+        EXPECT_LE(answers + reports, frames);
+        host::SetDecodeObserver({});
+        ASSERT_EQ(player.Start(1, format), host::kNoError);
+        footage.ExpectPicture(player.WaitForPicture(1), static_cast<int64_t>(test.newFirst) + 1);
+    }
+}
+
+TEST(ClipsOverTime, RightsAndLinksConcernNoRequest) {
+    const HostedImporter importer;
+    for (const char* name : {"h264-closed.h264", "ntsc-non-drop.mxf", "dnxhr-narrow.mxf"}) {
+        SCOPED_TRACE(name);
+        const TemporaryFolder folder;
+        const Footage footage(name, 60);
+        WriteOP1a(folder / "clip.mxf", footage.units, {}, footage.options);
+        DescribedClip clip(importer, folder / "clip.mxf");
+        const HostedPlayer player(clip);
+        const host::FrameFormat format = clip.GetOwnFormat();
+        const int64_t frames = clip.information->videoDuration;
+        std::atomic<bool> isReplaced = false;
+        {
+            const TraceListener listener(
+                [&](std::string_view text) { isReplaced = isReplaced || text.starts_with("The clip was replaced"); });
+            for (int64_t frame = 0; frame < frames; ++frame) ASSERT_EQ(player.Start(frame, format), host::kNoError);
+            std::filesystem::permissions(folder / "clip.mxf", std::filesystem::perms::owner_all);
+            std::filesystem::create_hard_link(folder / "clip.mxf", folder / "backup.mxf");
+            ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+            zelcore::threads::ThreadPool::WaitUntilAllRest();
+        }
+        EXPECT_FALSE(isReplaced);
+        for (int64_t frame = 0; frame < frames; ++frame) footage.ExpectPicture(player.WaitForPicture(frame), frame);
+    }
+}
+
+TEST(ClipsOverTimeThreads, NothingIsDecodedForLaterOnceNobodyWillAsk) {
+    struct Event {
+        const char* what;
+        std::function<void(const HostedPlayer&, HostedClip&)> cause;
+    };
+    const Event kEvents[] = {
+        {"a flush", [](const HostedPlayer& player, HostedClip&) { player.Flush(); }},
+        {"a quiet", [](auto&, HostedClip& clip) { clip.importer.Call(8, nullptr, clip.instance); }},
+        {"a close",
+         [](auto&, HostedClip& clip) { clip.importer.Call(9, nullptr, std::exchange(clip.instance, nullptr)); }},
+        {"the shut-down", [](auto&, HostedClip& clip) { clip.importer.Call(1); }},
+    };
+    for (const char* name : {"h264-one-group.h264", "ntsc-non-drop.mxf"})
+        for (const Event& event : kEvents) {
+            SCOPED_TRACE(std::string(name) + ", " + event.what);
+            const HostedImporter importer;
+            const TemporaryFolder folder;
+            const Footage footage(name, 45);
+            WriteOP1a(folder / "clip.mxf", footage.units, {}, footage.options);
+            DescribedClip clip(importer, folder / "clip.mxf");
+            const HostedPlayer player(clip);
+            std::atomic<int> pictures = 0;
+            const TraceListener listener([&](std::string_view text) {
+                if (text.find("Stashing frame") == text.npos) return;
+                ++pictures;
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            });
+            ASSERT_EQ(player.Start(1, clip.GetOwnFormat()), host::kNoError);
+            ASSERT_TRUE(player.WaitForPicture(1));
+            const int before = pictures;
+            event.cause(player, clip);
+            zelcore::threads::ThreadPool::WaitUntilAllRest();
+            EXPECT_LE(pictures, before + 2);
+        }
 }
 
 TEST(ClipsOverTime, ADeletedClipHoldsNoHandle) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Clips/MediaSegment.h"
+#include "Decoding/PictureWork.h"
 #include "SharedSlot.h"
 #include "host/QPix.h"
 
@@ -54,9 +55,16 @@ public:
      *  Answers `host::kNoError` or `kNoBuffer`. */
     int32_t MakeStreamInfoFrame(QPixHandle& frame, uint64_t& size) const;
 
+    /// Groups that are at work now end with the last picture that somebody wants.
+    void EndWorkForLater() const;
+    /** Other files have taken the place of the clip's: drops all requests for its pictures, and none begins any more.
+     *  Returns when those have ended that were at work. */
+    void EndPictures();
+
     std::vector<std::shared_ptr<MediaSegment>> mSegments;
     /// The camera's files that tell which segments a split recording has. Without them each is a clip of its own.
     std::vector<std::u16string> mSegmentLists;
+    PictureWork mPictureWork; ///< every request for a picture has a permit while it reads, and while it computes
     std::atomic<int64_t> mDuration = 0;               ///< edit units of all segments
     SharedSlot<EssenceDescriptor> mEssenceDescriptor; ///< empty until the clip is described; each description sets it
 };

@@ -34,7 +34,10 @@ class MediaFileDescriptor;
  *  units in the file.
  *
  *  Order of calls: FindGOP, a first RegisterOfficialDecodeRequest, ReadGOP on an I/O thread, DecodeGOP on a CPU thread.
- *  Registering and cancelling are allowed from any thread at any time. Always held by shared pointer. */
+ *  Registering and cancelling are allowed from any thread at any time. Always held by shared pointer.
+ *
+ *  When all that was asked for is there, some more pictures are decoded for those who will ask next. Then the group
+ *  rests: it keeps its place, and goes on when a request needs more of it. While it rests it doesn't keep its file. */
 class GOPDecoder {
 public:
     /// The size at which a frame is asked for, and cached.
@@ -44,10 +47,8 @@ public:
     };
     using GateSlot = std::shared_ptr<zelcore::threads::Gate>;
 
-    /// `synchronousOrigin`: made for a caller that waits for its frame. What is left of the group after that is given
-    /// up as soon as somebody waits for another one of the file.
     GOPDecoder(std::shared_ptr<EssenceDescriptor> essence, std::shared_ptr<MediaFileDescriptor> file,
-               Importer::HostFrames hostFrames, bool synchronousOrigin);
+               Importer::HostFrames hostFrames);
     virtual ~GOPDecoder();
     GOPDecoder(const GOPDecoder&) = delete;
     GOPDecoder& operator=(const GOPDecoder&) = delete;
@@ -59,13 +60,20 @@ public:
      * when the frame is in the cache or will not come. One caller at a time may wait for a frame. `partialDecode`: only
      * the frames asked for need to be read. */
     bool RegisterOfficialDecodeRequest(int64_t frame, FrameSize size, GateSlot* gate, bool partialDecode);
-    /// Drops requests that nobody waits for.
+    /// Drops requests that nobody waits for, and ends the work for later.
     void CancelAllFrames();
     void CancelFrameInGOP(int64_t frame, FrameSize size);
+    /// From now on only what was asked for is decoded, until somebody asks again. A group that rests is complete then.
+    void EndWorkForLater();
+    /// Nothing happens to groups that are at work, or about to be.
+    void EndRest();
+    /** Drops all requests, and takes on none from now on. Who waits goes on without the frame; the host hears that the
+     *  others will not come. A picture that is being decoded may still arrive. */
+    void GiveUp();
 
     /// False when nothing is left to decode; the decoder is complete then.
     bool ReadGOP();
-    /// False when requests were left over. The decoder is complete afterwards.
+    /// False when requests were left over. Afterwards the decoder is complete, or rests and may be called again.
     bool DecodeGOP();
     /// Answers all requests that are left and lets the file's manager go on.
     void Complete();
@@ -87,6 +95,17 @@ public:
     const Importer::HostFrames& GetHostFrames() const { return mHostFrames; }
     /// Somebody waits at a gate of this decoder.
     bool HasWaiter() const { return mHasWaiter; }
+    bool IsResting() const { return mIsResting; }
+    /// Somebody has asked for more since it rests.
+    bool IsWokenUp() const { return mIsResting && mIsWokenUp; }
+    /// True once when it was woken up: whoever gets it has to see to it that DecodeGOP is called. One thread at a time.
+    bool TakeUpAgain();
+    /// How many of its pictures the host's cache holds, if it holds nothing else.
+    uint64_t GetCacheCapacity() const;
+    /// Empty when the file is gone.
+    std::shared_ptr<MediaFileDescriptor> GetFile() const { return mFile.lock(); }
+    /// The waiter has left; its request is now one that can be cancelled.
+    void StopWaiting(int64_t frame, const GateSlot& gate);
 
 private:
     /// Prediction bits of the index.
@@ -117,6 +136,7 @@ private:
     void RemoveRequests(int64_t frame, const std::vector<FrameSize>& sizes);
     /// True when there is no request. None is taken on from then on.
     bool CloseWithoutRequests();
+    void RemoveGate(std::map<int64_t, GateSlot>::iterator gate);
 
     // Reading
     enum class ReadResult { hasData, isCanceled, hasFailed };
@@ -134,12 +154,17 @@ private:
 
     // Decoding
     class OutputMap;
+    struct Progress;
     /// Their decoders give the pictures in stored order and as high as they are.
     bool IsAVCOrHEVC() const;
     bool StartDecoder();
-    void DecodePictures();
-    /// The rest of the group is wanted neither by somebody nor for later.
-    bool IsRestUnwanted();
+    /// False when the group has come to rest: somebody else may work on it already.
+    bool DecodePictures();
+    enum class Next { picture, rest, end };
+    /// When it is to rest, it does so from here on.
+    Next ChooseNext();
+    /// Pictures that nobody asked for yet have room beside those that wait in the host's cache to be shown.
+    bool HasRoomForLater() const;
     /// Puts the decoder's picture into the cache at every size that is wanted.
     void DeliverPicture(int64_t frame);
     bool StashPicture(int64_t frame, FrameSize size) const;
@@ -165,9 +190,9 @@ private:
     static bool IsErrorSimulated(const char* key, std::atomic<int32_t>& attempts);
 
     const std::shared_ptr<EssenceDescriptor> mEssenceDescriptor;
-    const std::shared_ptr<MediaFileDescriptor> mMediaFileDescriptor;
+    const std::weak_ptr<MediaFileDescriptor> mFile;
+    std::shared_ptr<MediaFileDescriptor> mMediaFileDescriptor; ///< the same; empty while the group rests
     const Importer::HostFrames mHostFrames;
-    const bool mSynchronousOrigin;
     bool mDecodeToFullRange = false;
 
     // Set by FindGOP, then only read.
@@ -179,8 +204,9 @@ private:
     // Reading and decoding follow each other.
     std::shared_ptr<MainConceptDecoder> mDecoder;
     SegmentedMemoryBuffer mCompressedData{0};
-    LeadIn mLeadIn;         ///< lies first in it
-    int32_t mUnitCount = 0; ///< edit units in mCompressedData
+    LeadIn mLeadIn;                      ///< lies first in it
+    int32_t mUnitCount = 0;              ///< edit units in mCompressedData
+    std::shared_ptr<Progress> mProgress; ///< empty until the first picture is decoded
 
     mutable zelcore::threads::RecursiveMutex mMutex; ///< guards what follows, up to the atomics
     std::vector<GOPEntry> mGOPEntries;
@@ -193,10 +219,16 @@ private:
     FrameSize mPreferredSize; ///< asked for most often
     std::map<FrameSize, uint32_t> mSizeVotes;
     bool mPartialDecode = false;
-    bool mIsClosed = false; ///< takes no requests any more
+    bool mIsClosed = false;          ///< takes no requests any more
+    bool mIsLaterUnwanted = false;   ///< see EndWorkForLater
+    std::set<int64_t> mOthersFrames; ///< asked for by a host that does not wait
+    uint64_t mPicturesToShow = 0;    ///< delivered to such a host
+    uint64_t mPicturesForLater = 0;  ///< decoded since the latest one that was asked for
 
     std::atomic<bool> mReadDone = false, mComplete = false, mHasWaiter = false;
-    std::atomic<int32_t> mCanceledCount = 0; ///< frames whose requests were all cancelled
+    std::atomic<bool> mIsResting = false, mIsWokenUp = false;
+    static inline std::atomic<int64_t> sWaiters = 0; ///< at the gates of all groups
+    std::atomic<int32_t> mCanceledCount = 0;         ///< frames whose requests were all cancelled
 };
 
 } // namespace Zarquin

@@ -74,8 +74,6 @@ private:
 
     /// Takes on the frames that were read. kNothingToDo when all was cancelled.
     int32_t TakeOnPictures();
-    /// Everything was cancelled.
-    bool IsGivenUp() const { return !mSynchronousOrigin && mGroup.IsEmpty(); }
     /// Ends all frames that were taken on: nobody may go on waiting for one that will not come.
     void CompleteFrames();
     void ReportReadError(int64_t frame);
@@ -86,8 +84,8 @@ private:
     int64_t MapOutputFrame(const Picture& picture, std::optional<int64_t> groupStart, int32_t temporalReference) const;
     /// False when the decoder's current picture cannot be had.
     bool CachePicture(MainConceptDecoder& decoder, int64_t frame);
-    /// Fills the place of a frame that is about to end, and answers what has to be told.
-    std::optional<MissingFrame> CompleteFrame(int64_t frame, bool isInFlight, bool isAwaited);
+    /// Fills the place of a frame that is about to end, if it is to be replaced, and answers what has to be told.
+    std::optional<MissingFrame> CompleteFrame(int64_t frame, bool isInFlight, bool isLeft, bool isReplaced);
     /// The nearest decoded frame, rather one before; -1 for none.
     int64_t FindSubstituteFrame(int64_t frame) const;
 

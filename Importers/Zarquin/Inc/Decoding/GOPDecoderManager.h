@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Decoding/GOPDecoder.h"
+#include "Decoding/PictureWork.h"
 #include "host/QPix.h"
 #include "zelcore/Threads.h"
 
@@ -17,7 +18,7 @@ namespace Zarquin {
  *
  *  It reads one group at a time and up to six ahead, and decodes as many at once as the debug database's
  *  "GOPDecoderManager.maximumConcurrentDecodes" says (2). Groups for which somebody waits come first. Frames arrive in
- *  the host's cache. Any thread may call. */
+ *  the host's cache. The groups that were used last rest for a while, see GOPDecoder. Any thread may call. */
 class GOPDecoderManager {
 public:
     using FrameSize = GOPDecoder::FrameSize;
@@ -38,10 +39,13 @@ public:
     /// Requests for which somebody waits are not cancelled.
     void CancelFrame(int64_t frame, FrameSize size);
     void CancelAllFrames();
+    /// From now on only what was asked for is decoded, until somebody asks again.
+    void EndWorkForLater();
 
-    /// Returns when no group of this file is worked on or waits for it.
-    void FinishGroups();
-    /// Returns when no group of any file is worked on or waits for it, so that the host may unload the importer.
+    /** Drops all requests, also those for which somebody waits, takes on none from now on, and returns when no picture
+     * of this file is being decoded any more. */
+    void Close();
+    /// The same for all files, so that the host may unload the importer. They take on requests again afterwards.
     static void FinishWork();
 
     /// Starts reads and decodes as far as the limits allow. Groups call it when a phase of theirs ends.
@@ -59,8 +63,9 @@ private:
     /// Held while a request looks for its group, so that two for the same one do not both make it.
     std::mutex mRequestMutex;
     zelcore::threads::RecursiveMutex mMutex{"GOPDecoderManager::mMutex"}; ///< guards the lists
-    // A group goes from each list to the next, and is dropped when it is complete.
-    Decoders mQueued, mReading, mReadyToDecode, mDecoding;
+    // A group goes from each list to the next, and is dropped when it is complete. From the last one it may go back.
+    Decoders mQueued, mReading, mReadyToDecode, mDecoding, mResting;
+    PictureWork mWork;
 };
 
 } // namespace Zarquin

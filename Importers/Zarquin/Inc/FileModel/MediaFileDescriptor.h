@@ -212,6 +212,14 @@ public:
     GOPDecoderManager& GetGOPDecoderManager() const { return *mGOPDecoderManager; }
     /// The same for MPEG-2 and proxy essence.
     GroupsInFlight& GetGroupsInFlight() const { return *mGroupsInFlight; }
+    // For both kinds of groups:
+    /// Drops all requests for which nobody waits, and the work for later ones.
+    void CancelGroups();
+    /// Groups that are at work now end with the last picture that somebody wants.
+    void EndWorkForLater();
+    /** Gives up all groups, also when somebody waits, and takes on none from now on: another file has taken the place
+     * of this one. Returns when no picture is being decoded any more, but for requests in a decode queue. */
+    void CloseGroups();
 
     // ---- Sound
 

@@ -22,6 +22,7 @@ namespace Zarquin {
 class CustomPacketReader;
 class DecoderStateMXF;
 class MediaFileDescriptor;
+class ParentMediaContainer;
 
 /** Plays the pictures of one clip, and the data packets that lie beside them.
  *
@@ -51,7 +52,7 @@ private:
     /// `format` stands for the arguments that not all kinds of requests take.
     template <class Request, class... Format>
     std::shared_ptr<Request> Make(const Wanted& wanted, int64_t frame, const Format&... format) const;
-    int32_t Queue(const std::shared_ptr<QB::IdentifiedDecodeRequest>& request) const;
+    int32_t Queue(const Wanted& wanted, std::shared_ptr<QB::IdentifiedDecodeRequest> request) const;
     std::shared_ptr<QB::IdentifiedDecodeQueue> GetDecodeQueue() const;
 
     /// Reads the data packets that a pixel format stands for: "@ANC", "@VBI" or "@DVM". Empty when the file has none.
@@ -72,6 +73,7 @@ private:
         std::shared_ptr<CustomPacketReader> reader;
         int64_t frames = 0; ///< of its file when it was made: it does not see what has grown since
     };
+    std::shared_ptr<ParentMediaContainer> mClipOfReaders;
     /// By file and pixel format.
     std::map<std::pair<std::shared_ptr<MediaFileDescriptor>, uint32_t>, PacketReader> mPacketReaders;
 };

@@ -276,6 +276,8 @@ protected:
 
     // Ways to one picture for OnGetSourceVideo. Answers are host::ResultCodes.
 
+    /// From the clip as it was when somebody asked.
+    int32_t GetPicture(host::SourceVideoRecord& record, const PlaybackState& state);
     int32_t DecodeFrameArriRawMXF(const host::SourceVideoRecord& record, const PlaybackState& state, int64_t frame);
     int32_t DoHWDecode(const host::SourceVideoRecord& record, const PlaybackState& state, int64_t frame);
 

@@ -123,6 +123,18 @@ void ParentMediaContainer::CloseFiles() {
     }
 }
 
+void ParentMediaContainer::EndWorkForLater() const {
+    for (const auto& segment : mSegments)
+        if (const auto file = segment->GetVideoFileDescriptor()) file->EndWorkForLater();
+}
+
+void ParentMediaContainer::EndPictures() {
+    mPictureWork.Refuse();
+    for (const auto& segment : mSegments)
+        if (const auto file = segment->GetVideoFileDescriptor()) file->CloseGroups();
+    mPictureWork.Finish();
+}
+
 void ParentMediaContainer::ReleaseFilesExcept(const std::shared_ptr<MediaSegment>& kept) {
     for (const auto& segment : mSegments)
         if (segment != kept) segment->ReleaseFileHandles();

@@ -41,7 +41,7 @@ void GOPDecoder::Complete() {
         OpenGates();
     }
     mComplete = true;
-    mMediaFileDescriptor->GetGOPDecoderManager().ServiceQueue();
+    if (const auto file = GetFile()) file->GetGOPDecoderManager().ServiceQueue();
 }
 
 std::vector<GOPDecoder::MissingFrame> GOPDecoder::SubstituteMissingFrames() {
@@ -73,10 +73,11 @@ GOPDecoder::Neighbour GOPDecoder::FindNeighbour(int64_t frame, FrameSize size) c
 }
 
 void GOPDecoder::OpenGates() {
-    for (const auto& [frame, gate] : mFrameGates) gate->Open();
-    mFrameGates.clear();
+    while (!mFrameGates.empty()) {
+        mFrameGates.begin()->second->Open();
+        RemoveGate(mFrameGates.begin());
+    }
     mFramesInProcess.clear();
-    mHasWaiter = false;
 }
 
 } // namespace Zarquin

@@ -64,18 +64,37 @@ private:
     std::vector<int64_t> mGroupBases;
 };
 
+/// Where the decoder is in the group.
+struct GOPDecoder::Progress {
+    OutputMap output;
+    PictureReferences references;
+    size_t group = 0;
+    int32_t picture = 0;
+    int64_t latest = -1;
+};
+
+GOPDecoder::~GOPDecoder() = default;
+
 bool GOPDecoder::DecodeGOP() {
     bool isServed = false;
+    std::shared_ptr<MediaFileDescriptor> file;
     {
         const ScopedLock lock(mMutex, "DecodeGOP start");
-        isServed = CloseWithoutRequests();
+        file = mMediaFileDescriptor;
+        mIsResting = mIsWokenUp = false;
+        isServed = !mProgress && CloseWithoutRequests();
     }
     if (!isServed) {
         ZEL_PROFILE("Zarquin::DecodeGOP", 6);
         const zelcore::debug::TraceRecorderBlock block(gTraceRecorder, "Decoding", mGOPEntries.front().mFrame);
         ZEL_TRACE(kTraceCategory, 9,
                   "DecodeGOP starting at frame " << mGOPFirstFrame << ", mFramesToProcess: " << mGOPEntries.size());
-        if (StartDecoder()) DecodePictures();
+        const bool hasEnded = !(mProgress || StartDecoder()) || DecodePictures();
+        if (!hasEnded) {
+            file->GetGOPDecoderManager().ServiceQueue();
+            return true;
+        }
+        mProgress.reset();
         mDecoder.reset(); // the next group can have it
         const ScopedLock lock(mMutex, "DecodeGOP error case");
         isServed = mOfficialFrameRequests.empty();
@@ -99,18 +118,23 @@ bool GOPDecoder::StartDecoder() {
     return StartMainConceptDecoder(*mDecoder, mCompressedData, *mEssenceDescriptor, *mMediaFileDescriptor);
 }
 
-void GOPDecoder::DecodePictures() {
-    const OutputMap output(mGOPEntries, IsAVCOrHEVC()); // nobody writes them after reading
-    std::vector<PictureReferences::Picture> pictures;
-    for (const GOPEntry& entry : mGOPEntries)
-        if (!entry.mSkip) pictures.push_back({entry.mFrame, entry.mFrameType, entry.mIsKeyFrame});
-    PictureReferences references(mEssenceDescriptor->mCodec, std::move(pictures), mLeadIn.GetOwnUnits(mCompressedData));
-    mLeadIn.Decode(*mDecoder, references);
+bool GOPDecoder::DecodePictures() {
+    if (!mProgress) {
+        std::vector<PictureReferences::Picture> pictures;
+        for (const GOPEntry& entry : mGOPEntries) // nobody writes them after reading
+            if (!entry.mSkip) pictures.push_back({entry.mFrame, entry.mFrameType, entry.mIsKeyFrame});
+        mProgress.reset(
+            new Progress{{mGOPEntries, IsAVCOrHEVC()},
+                         {mEssenceDescriptor->mCodec, std::move(pictures), mLeadIn.GetOwnUnits(mCompressedData)}});
+        mLeadIn.Decode(*mDecoder, mProgress->references);
+    }
+    auto& [output, references, group, picture, latest] = *mProgress;
     zelcore::utility::Timer timer;
     timer.Start();
-    int64_t latest = -1;
-    int32_t picture = 0;
-    for (size_t group = 0; picture < mUnitCount && !IsRestUnwanted(); ++picture) {
+    for (; picture < mUnitCount; ++picture) {
+        const Next next = ChooseNext();
+        if (next == Next::rest) return false;
+        if (next == Next::end) break;
         int32_t temporalReference = 0, flag = 0;
         const bool isDecoded = references.IsNextWhole(mDecoder->QueueNextPicture(temporalReference, flag));
         if (picture > 0 && flag == 1) ++group;
@@ -126,20 +150,39 @@ void GOPDecoder::DecodePictures() {
     }
     ZEL_TRACE(kTraceCategory, 6,
               "DecodeGOP decoded " << picture << " frames in the range " << mGOPFirstFrame << "-" << mGOPLastFrame);
+    return true;
 }
 
-bool GOPDecoder::IsRestUnwanted() {
-    // Who steps through a clip waits for one frame after the other, and finds the next ones in the cache. Who jumps
-    // about in it should not be held up by groups that were left.
-    const bool givesWay = mSynchronousOrigin && mMediaFileDescriptor->GetGOPDecoderManager().HasWaiter();
+GOPDecoder::Next GOPDecoder::ChooseNext() {
     const ScopedLock lock(mMutex, "DecodeGOP checking mInFlightFrames");
-    if (!mOfficialFrameRequests.empty()) return false;
-    const bool isForLater = !mIsClosed && !givesWay && mCanceledCount == 0 &&
+    if (!mOfficialFrameRequests.empty()) return Next::picture;
+    if (mIsLaterUnwanted || mIsClosed) {
+        if (mCanceledCount > 0)
+            ZEL_TRACE(kTraceCategory, 8, "DecodeGOP canceled an entire gop decode during the decode phase.");
+        CloseWithoutRequests();
+        return Next::end;
+    }
+    // Who steps through a clip waits for one frame after the other, and finds the next ones in the cache. Others who
+    // wait should not be held up by that.
+    const bool isForLater = sWaiters == 0 && mCanceledCount == 0 && HasRoomForLater() &&
                             zelcore::debug::DebugDatabase::Instance().GetFlag("GOPDecoderManager.DecodeFullGOP", true);
-    if (isForLater) return false;
-    if (mCanceledCount > 0)
-        ZEL_TRACE(kTraceCategory, 8, "DecodeGOP canceled an entire gop decode during the decode phase.");
-    return CloseWithoutRequests();
+    if (isForLater) return Next::picture;
+    mMediaFileDescriptor.reset();
+    mIsResting = true;
+    return Next::rest;
+}
+
+uint64_t GOPDecoder::GetCacheCapacity() const {
+    const ScopedLock lock(mMutex, "GetCacheCapacity");
+    return Importer::HostFrames::GetCapacity(
+        {mPreferredSize.mWidth, mPreferredSize.mHeight, mEssenceDescriptor->mPixelFormat});
+}
+
+bool GOPDecoder::HasRoomForLater() const {
+    // Going on is cheap, so a second or so is enough. Hosts that play fill their cache with what they show next, and
+    // several clips share it.
+    constexpr uint64_t kMostPictures = 24, kPartOfCache = 8;
+    return mPicturesForLater < kMostPictures && mPicturesToShow + mPicturesForLater < GetCacheCapacity() / kPartOfCache;
 }
 
 void GOPDecoder::DeliverPicture(int64_t frame) {
@@ -148,6 +191,8 @@ void GOPDecoder::DeliverPicture(int64_t frame) {
         const ScopedLock lock(mMutex, "DecodeGOP checking mDimensions");
         const auto requests = mOfficialFrameRequests.find(frame);
         sizes = requests == mOfficialFrameRequests.end() ? std::vector{mPreferredSize} : requests->second;
+        mPicturesForLater = mOfficialFrameRequests.empty() ? mPicturesForLater + 1 : 0;
+        mPicturesToShow += mOthersFrames.contains(frame);
         mDecodedFrames.insert(frame);
         mDeliveredFrame = frame;
         mDeliveredSizes = sizes;

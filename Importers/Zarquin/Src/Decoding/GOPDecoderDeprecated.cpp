@@ -99,7 +99,7 @@ GOPDecoderDeprecated::GOPDecoderDeprecated(std::shared_ptr<EssenceDescriptor> es
       mHostFrames(std::move(hostFrames)),
       mSynchronousOrigin(synchronousOrigin),
       mGroup(mMediaFileDescriptor->GetGroupsInFlight(), {0, size.mWidth, size.mHeight, mHostFrames.GetIdentifier()},
-             [this](int64_t frame) { return IsFrameCached(frame); }) {}
+             synchronousOrigin, [this](int64_t frame) { return IsFrameCached(frame); }) {}
 
 GOPDecoderDeprecated::~GOPDecoderDeprecated() { CompleteFrames(); }
 
@@ -163,7 +163,7 @@ int32_t GOPDecoderDeprecated::ReadPictures(int64_t frame, bool leaveOut) {
         const bool isIndexed = index->FindSegment(position) != nullptr;
         if (!unit.packet && !isIndexed) break;
         ZEL_TRACE("Zarquin", 7, DescribeEditUnit(unit));
-        if (IsGivenUp()) return host::kNothingToDo;
+        if (mGroup.IsGivenUp()) return host::kNothingToDo;
         // The table also knows units that cannot be read, and that the distance is 0 again 256 behind the key frame.
         if (isIndexed) {
             const IndexEntry entry = index->GetIndexEntryForPosition(position);
@@ -208,7 +208,7 @@ int32_t GOPDecoderDeprecated::ReadGOPForProxy(int64_t frame) {
     reader->nextEditUnit(0, chunk);
     if (!chunk.packet || chunk.packet->length() == 0) return host::kOperationFailed;
     ZEL_TRACE("Zarquin", 9, DescribeEditUnit(chunk));
-    if (IsGivenUp()) return host::kNothingToDo;
+    if (mGroup.IsGivenUp()) return host::kNothingToDo;
 
     mCompressedData.SetBlockSize(kProxySegmentSize);
     const int32_t result = AppendEditUnit(*chunk.packet, mCompressedData);
@@ -225,7 +225,7 @@ int32_t GOPDecoderDeprecated::TakeOnPictures() {
     std::vector<int64_t> frames;
     for (const Picture& picture : mPictures)
         if (picture.frame >= 0) frames.push_back(picture.frame);
-    return mGroup.TakeOnOthers(frames, !mSynchronousOrigin);
+    return mGroup.TakeOnOthers(frames);
 }
 
 void GOPDecoderDeprecated::ReportReadError(int64_t frame) {

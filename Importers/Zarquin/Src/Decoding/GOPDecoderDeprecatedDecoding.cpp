@@ -53,11 +53,12 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
     std::optional<int64_t> groupStart;
     int64_t frame = 0;
     for (const Picture& picture : mPictures) {
-        if (IsGivenUp()) {
+        if (mGroup.LetGoOfRest(mRequestedFrame)) break;
+        if (mGroup.IsGivenUp()) {
             ZEL_TRACE("Zarquin", 8,
                       "DecodeGOP (frame " << mRequestedFrame
                                           << ") : Canceled an entire gop decode during the decode phase.");
-            return host::kNothingToDo;
+            return mDecodedFrames.contains(mRequestedFrame) ? host::kNoError : host::kNothingToDo;
         }
         int32_t temporalReference = 0, startsGroup = 0;
         bool isDecoded = references.IsNextWhole(decoder->QueueNextPicture(temporalReference, startsGroup));
@@ -69,6 +70,7 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
         }
         if (isDecoded) {
             mDecodedFrames.insert(frame);
+            mGroup.Finish(frame);
         } else {
             ZEL_TRACE("Zarquin", 1, "Requested frame " << frame << "  wasn't decoded!");
         }
@@ -106,8 +108,9 @@ bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t fra
 
 void GOPDecoderDeprecated::CompleteFrames() {
     std::vector<MissingFrame> missing;
-    mGroup.End([&](int64_t frame, bool isInFlight, bool isAwaited) {
-        if (const auto toTell = CompleteFrame(frame, isInFlight, isAwaited)) missing.push_back(*toTell);
+    const bool isReplaced = !mGroup.IsGivenUp();
+    mGroup.End([&](int64_t frame, bool isInFlight, bool isLeft) {
+        if (const auto toTell = CompleteFrame(frame, isInFlight, isLeft, isReplaced)) missing.push_back(*toTell);
     });
     // A report may read the file, whose lock is taken before the other one.
     for (const auto& [frame, substitute] : missing) {
@@ -118,16 +121,16 @@ void GOPDecoderDeprecated::CompleteFrames() {
     }
 }
 
-auto GOPDecoderDeprecated::CompleteFrame(int64_t frame, bool isInFlight, bool isAwaited)
+auto GOPDecoderDeprecated::CompleteFrame(int64_t frame, bool isInFlight, bool isLeft, bool isReplaced)
     -> std::optional<MissingFrame> {
     const bool isMissing = isInFlight && !mDecodedFrames.contains(frame) && !IsFrameCached(frame);
-    const int64_t substitute = isMissing ? FindSubstituteFrame(frame) : -1;
+    const int64_t substitute = isMissing && isReplaced ? FindSubstituteFrame(frame) : -1;
     const host::QPixReference picture = substitute >= 0 ? LookUpCachedFrame(substitute) : nullptr;
     if (picture) mHostFrames.AddForAnyColor(picture.get(), frame);
     if (picture) return MissingFrame{frame, substitute};
     // Requests that left their frame to this decoder have ended; its own one is still there to speak for itself.
     const bool isOfOwnRequest = !mSynchronousOrigin && frame == mRequestedFrame;
-    if (isMissing && isAwaited && !isOfOwnRequest) return MissingFrame{frame, -1};
+    if (isMissing && isLeft && !isOfOwnRequest) return MissingFrame{frame, -1};
     return std::nullopt;
 }
 

@@ -5,6 +5,7 @@
 #include "zelcore/Debug.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Zarquin {
 
@@ -12,15 +13,13 @@ using zelcore::threads::Gate;
 using zelcore::threads::ScopedLock;
 
 GOPDecoder::GOPDecoder(std::shared_ptr<EssenceDescriptor> essence, std::shared_ptr<MediaFileDescriptor> file,
-                       Importer::HostFrames hostFrames, bool synchronousOrigin)
+                       Importer::HostFrames hostFrames)
     : mEssenceDescriptor(std::move(essence)),
+      mFile(file),
       mMediaFileDescriptor(std::move(file)),
-      mHostFrames(std::move(hostFrames)),
-      mSynchronousOrigin(synchronousOrigin) {
+      mHostFrames(std::move(hostFrames)) {
     mEssenceDescriptor->mDecoderParameters.GetValue("DecoderParameter_DecodeToFullRange", mDecodeToFullRange);
 }
-
-GOPDecoder::~GOPDecoder() = default;
 
 const GOPDecoder::GOPEntry* GOPDecoder::FindEntry(int64_t frame) const {
     const auto entry = std::ranges::find(mGOPEntries, frame, &GOPEntry::mFrame);
@@ -58,6 +57,14 @@ bool GOPDecoder::RegisterOfficialDecodeRequest(int64_t frame, FrameSize size, Ga
     if (gate) {
         *gate = mFrameGates[frame] = std::make_shared<Gate>();
         mHasWaiter = true;
+        ++sWaiters;
+    } else {
+        mOthersFrames.insert(frame);
+    }
+    mIsLaterUnwanted = false;
+    if (mIsResting && !mIsWokenUp) {
+        mMediaFileDescriptor = mFile.lock();
+        mIsWokenUp = true;
     }
     return true;
 }
@@ -67,12 +74,24 @@ void GOPDecoder::RemoveRequests(int64_t frame, const std::vector<FrameSize>& siz
         std::erase_if(requests->second, [&](FrameSize size) { return std::ranges::count(sizes, size) > 0; });
         if (!requests->second.empty()) return;
         mOfficialFrameRequests.erase(requests);
+        mOthersFrames.erase(frame);
     }
     if (const auto gate = mFrameGates.find(frame); gate != mFrameGates.end()) {
         gate->second->Open();
-        mFrameGates.erase(gate);
-        mHasWaiter = !mFrameGates.empty();
+        RemoveGate(gate);
     }
+}
+
+void GOPDecoder::RemoveGate(std::map<int64_t, GateSlot>::iterator gate) {
+    mFrameGates.erase(gate);
+    mHasWaiter = !mFrameGates.empty();
+    --sWaiters;
+}
+
+void GOPDecoder::StopWaiting(int64_t frame, const GateSlot& gate) {
+    const ScopedLock lock(mMutex, "StopWaiting");
+    const auto found = mFrameGates.find(frame);
+    if (found != mFrameGates.end() && found->second == gate) RemoveGate(found);
 }
 
 bool GOPDecoder::CloseWithoutRequests() {
@@ -84,6 +103,42 @@ void GOPDecoder::CancelAllFrames() {
     const ScopedLock lock(mMutex, "CancelAllFrames");
     mCanceledCount += static_cast<int32_t>(std::erase_if(
         mOfficialFrameRequests, [&](const auto& requests) { return !mFrameGates.contains(requests.first); }));
+    mOthersFrames.clear();
+    EndWorkForLater();
+}
+
+void GOPDecoder::EndWorkForLater() {
+    const ScopedLock lock(mMutex, "EndWorkForLater");
+    mIsLaterUnwanted = true;
+    EndRest();
+}
+
+bool GOPDecoder::TakeUpAgain() {
+    if (!IsWokenUp()) return false;
+    mIsResting = false; // first: who asks in between need not wake it up
+    mIsWokenUp = false;
+    return true;
+}
+
+void GOPDecoder::EndRest() {
+    const ScopedLock lock(mMutex, "EndRest");
+    if (mIsResting && !mIsWokenUp && CloseWithoutRequests()) mComplete = true;
+}
+
+void GOPDecoder::GiveUp() {
+    std::map<int64_t, std::vector<FrameSize>> lost;
+    {
+        const ScopedLock lock(mMutex, "GiveUp");
+        mIsClosed = true;
+        lost = std::exchange(mOfficialFrameRequests, {});
+        std::erase_if(lost, [&](const auto& requests) { return !mOthersFrames.contains(requests.first); });
+        mOthersFrames.clear();
+        OpenGates();
+        EndRest();
+    }
+    for (const auto& [frame, sizes] : lost)
+        for (const auto [width, height] : sizes)
+            ReportLostFrame(*mEssenceDescriptor, mHostFrames, frame, width, height);
 }
 
 void GOPDecoder::CancelFrameInGOP(int64_t frame, FrameSize size) {
@@ -93,6 +148,7 @@ void GOPDecoder::CancelFrameInGOP(int64_t frame, FrameSize size) {
     std::erase(requests->second, size);
     if (!requests->second.empty()) return;
     mOfficialFrameRequests.erase(requests);
+    mOthersFrames.erase(frame);
     ++mCanceledCount;
 }
 

@@ -3,6 +3,7 @@
 #include "zelcore/Debug.h"
 #include "zelcore/ResultCodes.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace Zarquin {
@@ -12,8 +13,8 @@ using zelcore::threads::ScopedLock;
 
 std::shared_ptr<Gate> GroupsInFlight::FindGate(const FrameInFlight& frame) const {
     const ScopedLock lock(mMutex, "FindGate");
-    const auto found = mGates.find(frame);
-    return found == mGates.end() ? nullptr : found->second;
+    const auto found = mWanted.find(frame);
+    return found == mWanted.end() ? nullptr : found->second.gate;
 }
 
 std::vector<FrameInFlight> GroupsInFlight::GetFrames() const {
@@ -23,7 +24,42 @@ std::vector<FrameInFlight> GroupsInFlight::GetFrames() const {
 
 size_t GroupsInFlight::CountGates() const {
     const ScopedLock lock(mMutex, "CountGates");
-    return mGates.size();
+    return mWanted.size();
+}
+
+void GroupsInFlight::Cancel(const FrameInFlight& frame) {
+    const ScopedLock lock(mMutex, "Cancel");
+    const auto found = mWanted.find(frame);
+    if (found == mWanted.end()) return;
+    found->second.isLeft = false;
+    if (!found->second.isAwaited) mWanted.erase(found);
+}
+
+void GroupsInFlight::CancelAll() {
+    const ScopedLock lock(mMutex, "CancelAll");
+    for (auto& [frame, wanted] : mWanted) wanted.isLeft = false;
+    std::erase_if(mWanted, [](const auto& entry) { return !entry.second.isAwaited; });
+    EndWorkForLater();
+}
+
+void GroupsInFlight::EndWorkForLater() {
+    const ScopedLock lock(mMutex, "EndWorkForLater");
+    ++mEndsOfWorkForLater;
+}
+
+void GroupsInFlight::Close() {
+    const ScopedLock lock(mMutex, "Close");
+    mIsClosed = true;
+    for (auto& [frame, wanted] : mWanted) wanted.gate->Open();
+}
+
+// ---- One group
+
+GroupsInFlight::Group::Group(GroupsInFlight& all, const FrameInFlight& anyFrame, bool isAwaited,
+                             std::function<bool(int64_t)> isCached)
+    : mAll(all), mAnyFrame(anyFrame), mIsAwaited(isAwaited), mIsCached(std::move(isCached)) {
+    const ScopedLock lock(mAll.mMutex, "Group");
+    mEndsBefore = mAll.mEndsOfWorkForLater;
 }
 
 FrameInFlight GroupsInFlight::Group::GetInFlight(int64_t frame) const {
@@ -34,14 +70,14 @@ FrameInFlight GroupsInFlight::Group::GetInFlight(int64_t frame) const {
 
 std::optional<int32_t> GroupsInFlight::Group::FindElsewhere(int64_t frame) {
     const ScopedLock lock(mAll.mMutex, "ReadGOP checking for frames in process");
-    if (mIsCancelled) return host::kNothingToDo;
+    if (mIsCancelled || mAll.mIsClosed) return host::kNothingToDo;
     if (mIsCached(frame)) {
         ZEL_TRACE("Zarquin", 8, "ReadGOP: Cache hit for requested frame " << frame << ", exiting.");
         return host::kNothingToDo;
     }
     if (!mAll.mFrames.contains(GetInFlight(frame))) return std::nullopt;
-    auto& gate = mAll.mGates[GetInFlight(frame)];
-    if (!gate) gate = std::make_shared<Gate>();
+    Wanted& wanted = mAll.mWanted[GetInFlight(frame)];
+    (mIsAwaited ? wanted.isAwaited : wanted.isLeft) = true;
     ZEL_TRACE("Zarquin", 8, "Frame " << frame << " already in flight");
     return host::kFrameInFlight;
 }
@@ -54,9 +90,9 @@ int32_t GroupsInFlight::Group::TakeOn(int64_t frame) {
     return host::kNoError;
 }
 
-int32_t GroupsInFlight::Group::TakeOnOthers(std::span<const int64_t> frames, bool mayBeCancelled) {
+int32_t GroupsInFlight::Group::TakeOnOthers(std::span<const int64_t> frames) {
     const ScopedLock lock(mAll.mMutex, "ReadGOP inserting into frames in process");
-    if (mayBeCancelled && mFrames.empty()) return host::kNothingToDo;
+    if (IsGivenUp()) return host::kNothingToDo;
     for (const int64_t frame : frames) {
         mFrames.insert(frame);
         mAll.mFrames.insert(GetInFlight(frame));
@@ -64,33 +100,57 @@ int32_t GroupsInFlight::Group::TakeOnOthers(std::span<const int64_t> frames, boo
     return host::kNoError;
 }
 
-bool GroupsInFlight::Group::IsEmpty() const {
-    const ScopedLock lock(mAll.mMutex, "IsEmpty");
-    return mFrames.empty();
+void GroupsInFlight::Group::Finish(int64_t frame) {
+    const ScopedLock lock(mAll.mMutex, "Finish");
+    if (mFrames.erase(frame) > 0) Release(GetInFlight(frame));
+}
+
+void GroupsInFlight::Group::Release(const FrameInFlight& frame) {
+    mAll.mFrames.erase(frame);
+    if (const auto wanted = mAll.mWanted.extract(frame)) wanted.mapped().gate->Open();
 }
 
 void GroupsInFlight::Group::Cancel(int64_t frame) {
     const ScopedLock lock(mAll.mMutex, "CancelFrameInGOP");
-    if (mAll.mGates.contains(GetInFlight(frame))) {
+    if (IsWantedByOthers(frame)) {
         ZEL_TRACE("Zarquin", 7,
                   "Skipping frame cancellation of " << frame << " as it's a required/synchronous request");
         return;
     }
     mIsCancelled = true;
-    std::erase_if(mFrames, [&](int64_t taken) {
-        const bool isAwaited = mAll.mGates.contains(GetInFlight(taken));
-        if (!isAwaited) mAll.mFrames.erase(GetInFlight(taken));
-        return !isAwaited;
+    EraseUnwanted();
+}
+
+void GroupsInFlight::Group::EraseUnwanted() {
+    std::erase_if(mFrames, [&](int64_t frame) {
+        const bool isUnwanted = !IsWantedByOthers(frame);
+        if (isUnwanted) mAll.mFrames.erase(GetInFlight(frame));
+        return isUnwanted;
     });
+}
+
+bool GroupsInFlight::Group::IsGivenUp() {
+    const ScopedLock lock(mAll.mMutex, "ReadGOPIntoBuffer checking mOutstandingFrameRequests");
+    if (mAll.mIsClosed || mGivenUpBefore != sGivenUp) return true;
+    if (mIsCancelled) EraseUnwanted(); // others may have been cancelled since
+    return mIsCancelled && mFrames.empty();
+}
+
+bool GroupsInFlight::Group::LetGoOfRest(int64_t frame) {
+    const ScopedLock lock(mAll.mMutex, "LetGoOfRest");
+    const bool isWanted = mEndsBefore == mAll.mEndsOfWorkForLater || mFrames.contains(frame) ||
+                          std::ranges::any_of(mFrames, [&](int64_t each) { return IsWantedByOthers(each); });
+    if (!isWanted) EraseUnwanted();
+    return !isWanted;
 }
 
 void GroupsInFlight::Group::End(const std::function<void(int64_t, bool, bool)>& complete) {
     const ScopedLock lock(mAll.mMutex, "DecodeGOP removing from mOutstandingFrameRequests");
     for (const int64_t frame : std::exchange(mFrames, {})) {
         const FrameInFlight inFlight = GetInFlight(frame);
-        complete(frame, mAll.mFrames.contains(inFlight), mAll.mGates.contains(inFlight));
-        mAll.mFrames.erase(inFlight);
-        if (const auto gate = mAll.mGates.extract(inFlight)) gate.mapped()->Open();
+        const auto wanted = mAll.mWanted.find(inFlight);
+        complete(frame, mAll.mFrames.contains(inFlight), wanted != mAll.mWanted.end() && wanted->second.isLeft);
+        Release(inFlight);
     }
 }
 

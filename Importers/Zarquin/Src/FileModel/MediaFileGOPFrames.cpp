@@ -29,6 +29,21 @@ bool WaitForFrameInFlight(const GroupsInFlight& groups, const FrameInFlight& fra
 
 } // namespace
 
+void MediaFileDescriptor::CancelGroups() {
+    mGOPDecoderManager->CancelAllFrames();
+    mGroupsInFlight->CancelAll();
+}
+
+void MediaFileDescriptor::EndWorkForLater() {
+    mGOPDecoderManager->EndWorkForLater();
+    mGroupsInFlight->EndWorkForLater();
+}
+
+void MediaFileDescriptor::CloseGroups() {
+    mGroupsInFlight->Close();
+    mGOPDecoderManager->Close();
+}
+
 QPixHandle MediaFileDescriptor::DecodeGOPFrame(int64_t frame, uint32_t width, uint32_t height, uint32_t importerID,
                                                const std::shared_ptr<MediaFileDescriptor>& self,
                                                const std::shared_ptr<EssenceDescriptor>& essence,

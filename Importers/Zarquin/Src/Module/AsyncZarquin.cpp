@@ -7,6 +7,7 @@
 #include "Decoding/DecoderStateMXF.h"
 #include "Decoding/GOPDecodeRequest.h"
 #include "Decoding/GOPDecoderManager.h"
+#include "Decoding/GroupsInFlight.h"
 #include "Decoding/HWDecodeRequest.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "Index/IndexTable.h"
@@ -40,10 +41,48 @@ std::shared_ptr<CustomPacketReader> SetupCaptioningReader(const std::shared_ptr<
     return nullptr;
 }
 
+/// Runs a request as long as the clip's files are the ones that it was made for.
+class ClipRequest final : public QB::IdentifiedDecodeRequest {
+public:
+    ClipRequest(std::shared_ptr<ParentMediaContainer> clip, std::shared_ptr<QB::IdentifiedDecodeRequest> request)
+        : mClip(std::move(clip)), mRequest(std::move(request)) {}
+
+    int InitiateIO(const std::function<void(int)>& completion) override {
+        const auto permit = std::make_shared<PictureWork::Permit>(mClip->mPictureWork.Begin());
+        if (!*permit) return host::kCancelTaken;
+        const int answer = mRequest->InitiateIO([clip = mClip, permit, completion](int result) {
+            permit->reset();
+            completion(Translate(result, *clip));
+        });
+        if (answer < 0 || answer == host::kDataComplete) permit->reset(); // there is no completion
+        return Translate(answer, *mClip);
+    }
+    int DoCPUProcessing() override {
+        const auto permit = mClip->mPictureWork.Begin();
+        return permit ? Translate(mRequest->DoCPUProcessing(), *mClip) : host::kCancelTaken;
+    }
+    int IOWeight() override { return mRequest->IOWeight(); }
+    int CPUWeight() override { return mRequest->CPUWeight(); }
+    int Cancel() override { return mRequest->Cancel(); }
+    int CancelDuringCPUProcessing() override { return mRequest->CancelDuringCPUProcessing(); }
+    int CancelIO() override { return mRequest->CancelIO(); }
+    void GetIdentifier(uint8_t (&out)[16]) override { mRequest->GetIdentifier(out); }
+
+private:
+    /// With nothing to do, a request leaves its picture to another one. Of a replaced file it doesn't come.
+    static int Translate(int result, const ParentMediaContainer& clip) {
+        return result == host::kNothingToDo && !clip.mPictureWork.Begin() ? host::kCancelTaken : result;
+    }
+
+    const std::shared_ptr<ParentMediaContainer> mClip;
+    const std::shared_ptr<QB::IdentifiedDecodeRequest> mRequest;
+};
+
 } // namespace
 
 struct AsyncZarquin::Wanted {
     const host::SourceVideoRecord& record;
+    std::shared_ptr<ParentMediaContainer> clip;
     int64_t frame; ///< of the clip
     DecoderStateMXF::FramePlace place;
     std::shared_ptr<EssenceDescriptor> essence;
@@ -68,7 +107,12 @@ std::shared_ptr<QB::IdentifiedDecodeQueue> AsyncZarquin::GetDecodeQueue() const 
 
 int32_t AsyncZarquin::OnInitiateAsyncIO(host::SourceVideoRecord& record) {
     try {
-        return Initiate(record);
+        for (;;) {
+            const auto clip = mDecoderState->GetParentMediaContainer();
+            const int32_t result = Initiate(record);
+            // Otherwise another file has taken the place of the clip's, and serves the request.
+            if (result == host::kNoError || clip == mDecoderState->GetParentMediaContainer()) return result;
+        }
     } catch (const BaseException& exception) {
         ZEL_TRACE(kRequestCategory, 5,
                   "Zarquin caught the following exception during InitiateAsyncIO(): " << exception.what());
@@ -82,7 +126,8 @@ int32_t AsyncZarquin::Initiate(const host::SourceVideoRecord& record) {
     if (!record.formats || record.formatCount < 1) return kRefused;
     const int64_t frame = Zarquin::GetFrameForTime(record.time, *mDecoderState);
     ZEL_TRACE(kCategory, 8, "OnInitiateAsyncIO(), frame: " << frame);
-    const Wanted wanted{record, frame, mDecoderState->FindFrame(frame), mDecoderState->GetEssenceDescriptor()};
+    const Wanted wanted{record, mDecoderState->GetParentMediaContainer(), frame, mDecoderState->FindFrame(frame),
+                        mDecoderState->GetEssenceDescriptor()};
     const auto& file = wanted.place.mFile;
     if (!file || !wanted.essence) return kRefused;
 
@@ -97,16 +142,16 @@ int32_t AsyncZarquin::Initiate(const host::SourceVideoRecord& record) {
             std::scoped_lock lock(mMutex);
             mDecodeQueue = mHardwareDecodeQueue;
         }
-        return Queue(Make<HWDecodeRequest>(wanted, frame, wanted.essence->mPixelFormat, mDecoderState));
+        return Queue(wanted, Make<HWDecodeRequest>(wanted, frame, wanted.essence->mPixelFormat, mDecoderState));
     }
     if (file->mSonyRawColor)
-        return Queue(Make<SonyRawDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
+        return Queue(wanted, Make<SonyRawDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
     if (!Zarquin::IsHandedThrough(pixelFormat)) {
         if (file->GetArriMxfFile())
-            return Queue(Make<ArriRawDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
+            return Queue(wanted, Make<ArriRawDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
         if (file->mVideoFormat->mLongGOP) return InitiateLongGOP(wanted);
     }
-    return Queue(Make<FrameDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
+    return Queue(wanted, Make<FrameDecodeRequest>(wanted, frame, pixelFormat, mDecoderState, packetReader));
 }
 
 template <class Request, class... Format>
@@ -117,13 +162,15 @@ std::shared_ptr<Request> AsyncZarquin::Make(const Wanted& wanted, int64_t frame,
                                      Zarquin::GetSettings(record), record.colorSpace, record.colorCode);
 }
 
-int32_t AsyncZarquin::Queue(const std::shared_ptr<QB::IdentifiedDecodeRequest>& request) const {
+int32_t AsyncZarquin::Queue(const Wanted& wanted, std::shared_ptr<QB::IdentifiedDecodeRequest> request) const {
     const auto queue = GetDecodeQueue();
-    return request && queue && queue->Queue(request) >= 0 ? host::kNoError : kRefused;
+    if (!queue) return kRefused;
+    return queue->Queue(std::make_shared<ClipRequest>(wanted.clip, std::move(request))) >= 0 ? host::kNoError
+                                                                                             : kRefused;
 }
 
 int32_t AsyncZarquin::InitiateLongGOP(const Wanted& wanted) {
-    const auto& [record, frame, place, essence] = wanted;
+    const auto& [record, clip, frame, place, essence] = wanted;
     const int64_t position = frame + place.mFile->GetPictureOrigin(*essence);
     int64_t keyFrame = 0;
     if (IsFastScrubClip() && place.mFile->LocateNearestIFrame(position, keyFrame, record.rate > 0) &&
@@ -133,7 +180,8 @@ int32_t AsyncZarquin::InitiateLongGOP(const Wanted& wanted) {
         // format.
         if (mDecoderState->GetParentMediaContainer()->GetSegmentForPosition(stored) == place.mSegment) {
             ZEL_TRACE(kRequestCategory, 6, "--FastScrub-- Frame requested: " << frame);
-            return Queue(Make<FrameDecodeRequest>(wanted, stored, essence->mPixelFormat, mDecoderState, nullptr));
+            return Queue(wanted,
+                         Make<FrameDecodeRequest>(wanted, stored, essence->mPixelFormat, mDecoderState, nullptr));
         }
     }
     if (essence->HasIndexedGroups()) {
@@ -145,7 +193,7 @@ int32_t AsyncZarquin::InitiateLongGOP(const Wanted& wanted) {
     }
     mUseHostQueue = true;
     ZEL_TRACE(kRequestCategory, 6, "GOP decode.  Frame requested: " << frame);
-    return Queue(Make<GOPDecodeRequest>(wanted, frame, mDecoderState, nullptr));
+    return Queue(wanted, Make<GOPDecodeRequest>(wanted, frame, mDecoderState, nullptr));
 }
 
 bool AsyncZarquin::IsFastScrubClip() const {
@@ -159,6 +207,9 @@ bool AsyncZarquin::IsFastScrubClip() const {
 std::shared_ptr<CustomPacketReader> AsyncZarquin::GetPacketReader(uint32_t pixelFormat,
                                                                   const std::shared_ptr<MediaFileDescriptor>& file) {
     std::scoped_lock lock(mMutex);
+    // Those of a replaced file would keep it open.
+    const auto clip = mDecoderState->GetParentMediaContainer();
+    if (std::exchange(mClipOfReaders, clip) != clip) mPacketReaders.clear();
     auto& [reader, frames] = mPacketReaders[{file, pixelFormat}];
     const int64_t framesNow = file->mVideoFormat->mDuration;
     if (reader && frames == framesNow) return reader;
@@ -184,6 +235,14 @@ int32_t AsyncZarquin::OnCancelAsyncIO(host::SourceVideoRecord& record) {
     ZEL_TRACE(kCategory, 8, "OnCancelAsyncIO(), frame: " << frame);
     const bool isInHostQueue = mUseHostQueue;
     if (!record.formats || record.formatCount < 1) return isInHostQueue ? host::kNoError : kRefused;
+    const auto segment = mDecoderState->GetParentMediaContainer()->GetSegmentForFrame(frame);
+    const auto file = segment ? segment->GetVideoFileDescriptor() : nullptr;
+    const auto [width, height, pixelFormat] = *record.formats;
+    if (file && isInHostQueue) {
+        const Importer::HostFrames frames(mDecoderState->GetImporterID(),
+                                          Importer::CopySettings(Zarquin::GetSettings(record)), record.colorSpace);
+        file->GetGroupsInFlight().Cancel({frame, width, height, frames.GetIdentifier()});
+    }
 
     // Key frames of a clip go there also when its other frames do not.
     if (const auto queue = GetDecodeQueue()) {
@@ -192,16 +251,14 @@ int32_t AsyncZarquin::OnCancelAsyncIO(host::SourceVideoRecord& record) {
         queue->Cancel(identifier);
     }
     if (isInHostQueue) return host::kNoError;
-    if (const auto file = mDecoderState->FindFrame(frame).mFile)
-        file->GetGOPDecoderManager().CancelFrame(frame, {record.formats->width, record.formats->height});
+    if (file) file->GetGOPDecoderManager().CancelFrame(frame, {width, height});
     return host::kNoError;
 }
 
 int32_t AsyncZarquin::OnFlush() {
     ZEL_TRACE(kCategory, 8, "OnFlush()");
-    if (!mUseHostQueue)
-        for (const auto& segment : mDecoderState->GetParentMediaContainer()->mSegments)
-            if (const auto file = segment->GetVideoFileDescriptor()) file->GetGOPDecoderManager().CancelAllFrames();
+    for (const auto& segment : mDecoderState->GetParentMediaContainer()->mSegments)
+        if (const auto file = segment->GetVideoFileDescriptor()) file->CancelGroups();
     if (const auto queue = GetDecodeQueue()) {
         queue->CancelAll();
         queue->WaitUntilIdle();

@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <optional>
 #include <ranges>
+#include <span>
 #include <tuple>
 
 namespace Zarquin {
@@ -56,13 +57,15 @@ public:
     // Without the lock that Run needs:
     void PrepareAudioHandler();
     /// No picture of a file that was replaced reaches the host's cache from here on.
-    void FinishReplacedClip() const;
+    void EndReplacedClip() const;
 
 private:
     /// False when a file was replaced and the new one cannot be opened.
     bool CatchUpWithFiles();
     /// The camera has gone on in another file.
     bool HasOtherSegments() const;
+    /// The pictures of the old clip are still where they were, only more have come.
+    bool IsContinuationOf(const ParentMediaContainer& oldClip) const;
     bool OpenReplacedClip();
     void FindContent(const Structural::Preface& preface);
     int32_t DescribePictures();
@@ -98,7 +101,7 @@ private:
     std::string mSoundIdentity;                   ///< names the clip's sound in the host's cache
     /// May wait for a decoder when it dies, and then not under the lock that Run needs.
     std::shared_ptr<DecoderStateMXF> mReplacedState;
-    std::shared_ptr<ParentMediaContainer> mReplacedContainer;
+    std::shared_ptr<ParentMediaContainer> mReplacedContainer; ///< whose pictures are no longer the clip's
 };
 
 int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformationRecord& record) {
@@ -111,8 +114,8 @@ int32_t Zarquin::OnGetInfo8(host::FileAccessRecord& access, host::FileInformatio
     if (reads.HasSeenFailure()) result = second.emplace(*this, access, record).Run();
     lock.Unlock(); // sound that is being read needs it
     (second ? *second : description).PrepareAudioHandler();
-    description.FinishReplacedClip();
-    if (second) second->FinishReplacedClip();
+    description.EndReplacedClip();
+    if (second) second->EndReplacedClip();
     if (result != host::kNoError)
         ZEL_TRACE("Zarquin", 5,
                   "OnGetInfo8() cannot describe " << zelcore::string::UTF16ToUTF8String(access.path) << ": " << result);
@@ -134,6 +137,8 @@ int32_t Zarquin::Description::Run() {
         SettleLength();
         ThrowOnFailedRead(mReads);
         mClip.mHasGrown = false;
+        // What is about to begin would only make the states' new stream wait.
+        if (mReplacedContainer) mReplacedContainer->mPictureWork.Refuse();
         mClip.UpdateDecoderStates();
     } catch (const MSDK::Pro::Exceptions::BaseException& exception) {
         ZEL_TRACE("Zarquin", 5, "Zarquin caught the following exception during OnGetInfo8(): " << exception.what());
@@ -158,13 +163,24 @@ bool Zarquin::Description::CatchUpWithFiles() {
     }
     // The pieces of a split recording may all be finished when the camera begins the next one.
     const bool isOpenSplitClip = Segments().size() > 1 && mClip.mEssenceDescriptor;
-    if (!isReplaced && (mClip.mHasGrown || isOpenSplitClip)) isReplaced = HasOtherSegments();
-    if (isReplaced && !OpenReplacedClip()) return false;
+    const bool hasOtherSegments = !isReplaced && (mClip.mHasGrown || isOpenSplitClip) && HasOtherSegments();
+    const auto oldClip = mClip.mContainer;
+    if ((isReplaced || hasOtherSegments) && !OpenReplacedClip()) return false;
+    if (isReplaced || (hasOtherSegments && !IsContinuationOf(*oldClip))) mReplacedContainer = oldClip;
     for (const auto& segment : Segments()) {
         const auto videoFile = segment->GetVideoFileDescriptor();
         if (videoFile && videoFile->OpenFile(false)) videoFile->CheckGrowingFileCompletion();
     }
     return true;
+}
+
+bool Zarquin::Description::IsContinuationOf(const ParentMediaContainer& oldClip) const {
+    const auto place = [](const std::shared_ptr<MediaSegment>& segment) {
+        return std::tuple(segment->mPath, segment->mStart);
+    };
+    const size_t known = oldClip.mSegments.size();
+    return known <= Segments().size() &&
+           std::ranges::equal(oldClip.mSegments, std::span(Segments()).first(known), {}, place, place);
 }
 
 bool Zarquin::Description::HasOtherSegments() const {
@@ -183,7 +199,6 @@ bool Zarquin::Description::OpenReplacedClip() {
     auto container = std::make_shared<ParentMediaContainer>();
     if (!container->Initialize(mAccess.path)) return false; // perhaps later: somebody may be writing it
     mReplacedState = mClip.mDecoderState;
-    mReplacedContainer = mClip.mContainer;
     mClip.TakeClip(std::move(container));
     MainConceptDecoder::PurgePoolByID(mClip.mImporterID);
     mVideoFile = mClip.GetFirstVideoFile();
@@ -353,10 +368,8 @@ void Zarquin::Description::PrepareAudioHandler() {
                           mRecord.streamIndex);
 }
 
-void Zarquin::Description::FinishReplacedClip() const {
-    if (!mReplacedContainer) return;
-    for (const auto& segment : mReplacedContainer->mSegments)
-        if (const auto file = segment->GetVideoFileDescriptor()) file->GetGOPDecoderManager().FinishGroups();
+void Zarquin::Description::EndReplacedClip() const {
+    if (mReplacedContainer) mReplacedContainer->EndPictures();
 }
 
 void Zarquin::Description::SettleLength() {

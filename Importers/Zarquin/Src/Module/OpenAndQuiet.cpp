@@ -91,6 +91,7 @@ int32_t Zarquin::OnQuietFile() {
     release(mSerialDecodeQueue);
     release(mDecoderState);
     zelcore::threads::ScopedLock lock(mMutex, "OnQuietFile"); // not while the clip is described
+    mContainer->EndWorkForLater();
     MainConceptDecoder::PurgePoolByID(mImporterID);
     mContainer->CloseFiles();
     return host::kNoError;

@@ -121,7 +121,17 @@ int32_t Deliver(host::QPixReference picture, const host::SourceVideoRecord& reco
 
 int32_t Zarquin::OnGetSourceVideo(host::SourceVideoRecord& record) {
     if (!record.formats || !record.frame) return host::kFailed;
-    const PlaybackState state = WakePlayback();
+    for (;;) {
+        const PlaybackState state = WakePlayback();
+        auto permit = state.mContainer->mPictureWork.Begin();
+        const int32_t result = permit ? GetPicture(record, state) : host::kFailed;
+        permit.reset();
+        // Otherwise another file has taken the place of the clip's, and serves the request.
+        if (result == host::kNoError || state.mContainer == GetPlaybackState().mContainer) return result;
+    }
+}
+
+int32_t Zarquin::GetPicture(host::SourceVideoRecord& record, const PlaybackState& state) {
     const int64_t wantedFrame = record.time / state.mTicksPerFrame;
     const auto& essence = state.mEssenceDescriptor;
     if (!essence) return host::kFailed;

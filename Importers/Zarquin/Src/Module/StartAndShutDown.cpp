@@ -1,5 +1,6 @@
 #include "Decoding/DecodeStatistics.h"
 #include "Decoding/GOPDecoderManager.h"
+#include "Decoding/GroupsInFlight.h"
 #include "FileModel/ColorLabelCodes.h"
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
@@ -63,6 +64,7 @@ int32_t Zarquin::OnStart(host::ImportInformationRecord& record, host::StandardPa
 
 int32_t Zarquin::OnShutDown() {
     zelcore::debug::UnregisterDebugMonitorCallback(kMonitorChannel);
+    GroupsInFlight::GiveUpAll();
     if (const auto executor = std::exchange(DecodeExecutor(), nullptr)) {
         executor->Stop();
         executor->FinishQueuedWork();

@@ -11,7 +11,7 @@ Zarquin::Zarquin()
     mSupport = std::make_shared<EssenceDescriptorSupport>(mContainer);
 }
 
-Zarquin::~Zarquin() = default;
+Zarquin::~Zarquin() { mContainer->EndWorkForLater(); }
 
 Zarquin::PlaybackState Zarquin::GetPlaybackState() const {
     zelcore::threads::ScopedLock lock(mMutex);
