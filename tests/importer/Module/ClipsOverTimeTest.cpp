@@ -354,6 +354,24 @@ TEST(ClipsOverTimeThreads, NoRequestOfAReplacedFileIsServedOrForgotten) {
     }
 }
 
+TEST(ClipsOverTime, CompressedFramesOfAReplacedFileServeNobody) {
+    const HostedImporter importer;
+    const TemporaryFolder folder;
+    const Footage footage("dnxhr-narrow.mxf", 3);
+    WriteOP1a(folder / "clip.mxf", footage.units, {}, footage.options);
+    DescribedClip clip(importer, folder / "clip.mxf");
+    const HostedPlayer player(clip);
+    const host::FrameFormat format = clip.GetOwnFormat();
+    for (const int64_t shown : {0, 1}) {
+        ASSERT_EQ(player.Start(0, format), host::kNoError);
+        zelcore::threads::ThreadPool::WaitUntilAllRest();
+        footage.ExpectPicture(player.WaitForPicture(0), shown);
+        WriteOP1a(folder / "new.mxf", footage.Cut(1, 2), {}, footage.options);
+        std::filesystem::rename(folder / "new.mxf", folder / "clip.mxf");
+        ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+    }
+}
+
 TEST(ClipsOverTime, RightsAndLinksConcernNoRequest) {
     const HostedImporter importer;
     for (const char* name : {"h264-closed.h264", "ntsc-non-drop.mxf", "dnxhr-narrow.mxf"}) {

@@ -64,6 +64,8 @@ public:
     std::vector<std::shared_ptr<MediaSegment>> mSegments;
     /// The camera's files that tell which segments a split recording has. Without them each is a clip of its own.
     std::vector<std::u16string> mSegmentLists;
+    /// The clip took the place of another one, whose compressed frames the host may still keep.
+    std::atomic<bool> mIsReplacement = false;
     PictureWork mPictureWork; ///< every request for a picture has a permit while it reads, and while it computes
     std::atomic<int64_t> mDuration = 0;               ///< edit units of all segments
     SharedSlot<EssenceDescriptor> mEssenceDescriptor; ///< empty until the clip is described; each description sets it

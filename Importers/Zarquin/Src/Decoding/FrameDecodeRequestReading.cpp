@@ -1,5 +1,6 @@
 #include "Decoding/FrameDecodeRequest.h"
 
+#include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
 #include "FileModel/MediaFileDescriptor.h"
@@ -87,6 +88,7 @@ int FrameDecodeRequest::QueueAsyncIO(MediaFileDescriptor& file, const std::share
 
 /// Frames that were read before, for another size or pixel format.
 bool FrameDecodeRequest::FindRawFrame() {
+    if (mDecoderState->GetParentMediaContainer()->mIsReplacement) return false;
     const auto* cache = GetQPixCacheSuite();
     QPixHandle found = nullptr;
     if (!cache || cache->FindRaw(mDecoderState->GetImporterID(), static_cast<uint32_t>(mFrame), &found) != 0)

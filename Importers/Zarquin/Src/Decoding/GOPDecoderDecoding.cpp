@@ -155,8 +155,9 @@ bool GOPDecoder::DecodePictures() {
 
 GOPDecoder::Next GOPDecoder::ChooseNext() {
     const ScopedLock lock(mMutex, "DecodeGOP checking mInFlightFrames");
+    if (mIsClosed) return Next::end;
     if (!mOfficialFrameRequests.empty()) return Next::picture;
-    if (mIsLaterUnwanted || mIsClosed) {
+    if (mIsLaterUnwanted) {
         if (mCanceledCount > 0)
             ZEL_TRACE(kTraceCategory, 8, "DecodeGOP canceled an entire gop decode during the decode phase.");
         CloseWithoutRequests();
@@ -189,6 +190,7 @@ void GOPDecoder::DeliverPicture(int64_t frame) {
     std::vector<FrameSize> sizes;
     {
         const ScopedLock lock(mMutex, "DecodeGOP checking mDimensions");
+        if (mIsClosed) return; // given up while it was decoded, and the host has heard of it
         const auto requests = mOfficialFrameRequests.find(frame);
         sizes = requests == mOfficialFrameRequests.end() ? std::vector{mPreferredSize} : requests->second;
         mPicturesForLater = mOfficialFrameRequests.empty() ? mPicturesForLater + 1 : 0;

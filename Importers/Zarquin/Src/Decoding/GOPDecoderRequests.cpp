@@ -131,8 +131,9 @@ void GOPDecoder::GiveUp() {
         const ScopedLock lock(mMutex, "GiveUp");
         mIsClosed = true;
         lost = std::exchange(mOfficialFrameRequests, {});
+        // One that goes into the cache right now is no longer to be stopped, so its requests are served.
+        if (auto served = lost.extract(mDeliveredFrame)) mOfficialFrameRequests.insert(std::move(served));
         std::erase_if(lost, [&](const auto& requests) { return !mOthersFrames.contains(requests.first); });
-        mOthersFrames.clear();
         OpenGates();
         EndRest();
     }

@@ -198,6 +198,7 @@ bool Zarquin::Description::OpenReplacedClip() {
     ZEL_TRACE("Zarquin", 6, "The clip was replaced: " << zelcore::string::UTF16ToUTF8String(mAccess.path));
     auto container = std::make_shared<ParentMediaContainer>();
     if (!container->Initialize(mAccess.path)) return false; // perhaps later: somebody may be writing it
+    container->mIsReplacement = true;
     mReplacedState = mClip.mDecoderState;
     mClip.TakeClip(std::move(container));
     MainConceptDecoder::PurgePoolByID(mClip.mImporterID);
