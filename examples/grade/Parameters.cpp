@@ -2,6 +2,7 @@
 
 #include "Failure.h"
 #include "masks/GxAnimation.h"
+#include "services/GxGlobalSettings.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -151,10 +152,14 @@ void PrintParameters() {
 }
 
 void SetFile(CGrading& document, uint32_t parameter, const std::string& path) {
-    const bool exists = std::filesystem::exists(path);
-    const CGxString file = exists ? ToEnginePath(path) : FromSystemPath(path);
-    // Of a file that is gone, the document would keep what it holds. A name alone may be that of a built-in LUT.
-    Require((exists || !path.starts_with('/')) && document.bSetStringParameter(parameter, file, /*exactPaths=*/true),
+    const CGxString file = std::filesystem::exists(path) ? ToEnginePath(path) : FromSystemPath(path);
+    // What is no path may be the name of a file in a LUT folder.
+    const CGxString found = Tinctora::CGxGlobalSettings::poGetInstance()->sFindLUT(file, "");
+    // Of a file that is gone, the document would keep what it holds.
+    const bool isGone = !path.empty() && !std::filesystem::exists(ToSystemPath(found));
+    const bool isPresent = file == document.sGetStringParameter(parameter);
+    Require(!(isGone && (isPresent || path.starts_with('/'))) &&
+                document.bSetStringParameter(parameter, file, /*exactPaths=*/true),
             "cannot read " + path);
 }
 

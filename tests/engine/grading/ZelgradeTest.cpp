@@ -39,6 +39,23 @@ TEST_F(Zelgrade, WhatItSavesAndExportsGivesThePictureAgain) {
     EXPECT_TRUE(Shell("zelgrade --help").starts_with("usage: zelgrade IN.png OUT.png") && mExitCode == 0);
 }
 
+TEST_F(Zelgrade, ATableThatIsGoneServesALookButNobodyWhoNamesIt) {
+    MakePng("rgb24", "abc", 1);
+    const std::string folder = "XDG_CONFIG_HOME=$PWD", name = "Halvorn/Common/LUTs/film.cube";
+    Shell("mkdir -p Halvorn/Common/LUTs");
+    for (const std::string option : {"--lut film.cube", "--set look.Preset=film.cube"}) {
+        Cube(name);
+        const auto grade = [&](const std::string& options) {
+            return Shell(folder + " zelgrade in.png out.png " + options + " && md5sum <out.png");
+        };
+        const std::string graded = grade(option + " --save-look a.xml");
+        EXPECT_EQ(grade("--look a.xml " + option), graded);
+        Shell("rm " + name);
+        EXPECT_EQ(grade("--look a.xml"), graded);
+        EXPECT_EQ(grade("--look a.xml " + option), "zelgrade: cannot read film.cube\n");
+    }
+}
+
 TEST_F(Zelgrade, AHueCurveGoesRoundTheCircle) {
     MakePng("rgb24", "\xC0\x40\x42\xC0\x42\x40\x40\xC0\xC0", 3); // either side of red, and cyan
     const std::string graded = Grade("--set hsl.HueSatEnabled=1 --set 'hsl.HueSatCurve=-1@0;0@0.15;0@0.85'");
