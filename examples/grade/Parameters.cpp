@@ -161,6 +161,8 @@ void SetFile(CGrading& document, uint32_t parameter, const std::string& path) {
     Require(!(isGone && (isPresent || path.starts_with('/'))) &&
                 document.bSetStringParameter(parameter, file, /*exactPaths=*/true),
             "cannot read " + path);
+    // One that came from a look has no path that could be emptied.
+    if (parameter == kPreset && path.empty()) document.SetPreset(nullptr, "");
 }
 
 void SetParameter(CGrading& document, const std::string& assignment) {
