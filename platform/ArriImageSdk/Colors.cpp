@@ -11,60 +11,23 @@ namespace {
 
 constexpr double kMiddleGray = 0.18;
 
-struct Chromaticity {
-    double x, y;
-};
-constexpr Chromaticity kD65{0.3127, 0.3290};
 /// Red, green and blue, in the order of Gamut.
-constexpr Chromaticity kPrimaries[][3] = {{{0.6840, 0.3130}, {0.2210, 0.8480}, {0.0861, -0.1020}},
-                                          {{0.7347, 0.2653}, {0.1424, 0.8576}, {0.0991, -0.0308}},
-                                          {{0.640, 0.330}, {0.300, 0.600}, {0.150, 0.060}}};
+constexpr TRV::Chromaticity kPrimaries[][3] = {{{0.6840, 0.3130}, {0.2210, 0.8480}, {0.0861, -0.1020}},
+                                               {{0.7347, 0.2653}, {0.1424, 0.8576}, {0.0991, -0.0308}},
+                                               {{0.640, 0.330}, {0.300, 0.600}, {0.150, 0.060}}};
 
 /// What each band of the table was measured at.
 constexpr double kBandKelvins[] = {2000, 2100, 2200, 2400, 2600, 2900, 3200, 3500, 3900,
                                    4300, 4700, 5100, 5600, 6500, 7500, 9000, 11000};
 static_assert(std::size(kBandKelvins) == std::size(ArriColorTemperatures::kBands));
 
-Matrix multiply(const Matrix& left, const Matrix& right) {
-    Matrix product{};
-    for (int i = 0; i < 9; ++i)
-        for (int k = 0; k < 3; ++k) product[i] += left[i / 3 * 3 + k] * right[k * 3 + i % 3];
-    return product;
-}
-
-Matrix invert(const Matrix& m) {
-    const auto at = [&m](int row, int column) { return m[row % 3 * 3 + column % 3]; };
-    Matrix inverse;
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 3; ++column)
-            inverse[column * 3 + row] =
-                at(row + 1, column + 1) * at(row + 2, column + 2) - at(row + 1, column + 2) * at(row + 2, column + 1);
-    const double determinant = m[0] * inverse[0] + m[1] * inverse[3] + m[2] * inverse[6];
-    for (double& entry : inverse) entry /= determinant;
-    return inverse;
-}
-
-/// As SMPTE RP 177 derives it.
-Matrix toXyz(Gamut gamut) {
-    Matrix matrix;
-    for (int column = 0; column < 3; ++column) {
-        const auto [x, y] = kPrimaries[static_cast<int>(gamut)][column];
-        matrix[column] = x;
-        matrix[3 + column] = y;
-        matrix[6 + column] = 1 - x - y;
-    }
-    const Matrix inverse = invert(matrix);
-    for (int i = 0; i < 9; ++i) {
-        const double* row = &inverse[i % 3 * 3];
-        matrix[i] *= (row[0] * kD65.x + row[1] * kD65.y + row[2] * (1 - kD65.x - kD65.y)) / kD65.y;
-    }
-    return matrix;
-}
+Matrix3 toXyz(Gamut gamut) { return TRV::GetMatrixToXYZ(kPrimaries[static_cast<int>(gamut)]); }
 
 } // namespace
 
-Matrix leadToGamut(const Matrix& colors, Gamut gamut) {
-    return multiply(multiply(invert(toXyz(gamut)), toXyz(Gamut::awg3)), colors);
+Matrix3 leadToGamut(const Matrix3& colors, Gamut gamut) {
+    using TRV::operator*;
+    return TRV::Invert(toXyz(gamut)) * toXyz(Gamut::awg3) * colors;
 }
 
 // Our own choices, as nothing is published: even steps in 1/K, one table for all sensors, 16 units of tint to a stop.
@@ -80,7 +43,7 @@ WhiteBalance findWhiteBalance(uint32_t kelvin, double tint) {
     balance.gains = {std::lerp(from.redGain, to.redGain, share), std::exp2(tint / kTintPerStop),
                      std::lerp(from.blueGain, to.blueGain, share)};
     for (int i = 0; i < 9; ++i)
-        balance.toAwg3[i] = std::lerp(from.matrix[i / 3][i % 3], to.matrix[i / 3][i % 3], share);
+        balance.toAwg3[i / 3][i % 3] = std::lerp(from.matrix[i / 3][i % 3], to.matrix[i / 3][i % 3], share);
     return balance;
 }
 

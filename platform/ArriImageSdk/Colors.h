@@ -1,23 +1,22 @@
 #pragma once
 
 #include "ArriImageSdk/DevelopKernels.h"
+#include "Truvane/Primaries.h"
 
 #include <array>
 
 /// The published colour science: white balance, gamuts and curves.
 namespace ArriImageSdk::Transform {
 
-/// Row by row.
-using Matrix = std::array<double, 9>;
-constexpr Matrix kIdentity{1, 0, 0, 0, 1, 0, 0, 0, 1};
+using TRV::Matrix3;
 
 enum class Gamut { awg3, awg4, rec709 };
 /// `colors` lead to AWG3; the result leads to `gamut`.
-Matrix leadToGamut(const Matrix& colors, Gamut gamut);
+Matrix3 leadToGamut(const Matrix3& colors, Gamut gamut);
 
 struct WhiteBalance {
-    std::array<double, 3> gains{1, 1, 1}; ///< red, green, blue
-    Matrix toAwg3 = kIdentity;            ///< from the balanced sensor
+    std::array<double, 3> gains{1, 1, 1};              ///< red, green, blue
+    Matrix3 toAwg3{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}}; ///< from the balanced sensor
 };
 /// Temperatures outside the table get its first or last entry.
 WhiteBalance findWhiteBalance(uint32_t kelvin, double tint);

@@ -116,8 +116,8 @@ struct Plan {
           height(job.height >> joinsCells) {
         if (width != job.targetWidth) across.emplace(width, job.targetWidth);
         if (height != job.targetHeight) down.emplace(height, job.targetHeight);
-        std::ranges::transform(leadToGamut(job.balance.toAwg3, job.gamut), matrix,
-                               [this](double entry) { return static_cast<float>(entry * job.exposureScale); });
+        const Matrix3 toGamut = leadToGamut(job.balance.toAwg3, job.gamut);
+        for (int i = 0; i < 9; ++i) matrix[i] = static_cast<float>(toGamut[i / 3][i % 3] * job.exposureScale);
     }
 
     const Development& job;

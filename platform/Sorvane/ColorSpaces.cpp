@@ -1,5 +1,7 @@
 #include "Sorvane/ColorSpaces.h"
 
+#include "Truvane/Curves.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -25,19 +27,12 @@ private:
     float mValues[kSteps + 2];
 };
 
-/** SMPTE ST 2084, in nits. */
-double DecodePQ(double signal) {
-    constexpr double m1 = 2610.0 / 16384, m2 = 2523.0 / 4096 * 128;
-    constexpr double c1 = 3424.0 / 4096, c2 = 2413.0 / 4096 * 32, c3 = 2392.0 / 4096 * 32;
-    const double power = std::pow(signal, 1 / m2);
-    return 10000 * std::pow(std::max(power - c1, 0.0) / (c2 - c3 * power), 1 / m1);
-}
+using QB::ColorTags::TransferCharacteristic;
 
-/** ITU-R BT.2100, the camera's side: scene light from 0 to 1. */
-double DecodeHLG(double signal) {
-    constexpr double a = 0.17883277, b = 1 - 4 * a;
-    const double c = 0.5 - a * std::log(4 * a);
-    return signal <= 0.5 ? signal * signal / 3 : (std::exp((signal - c) / a) + b) / 12;
+/** In nits for PQ, the light of the scene from 0 to 1 for HLG. */
+template <TransferCharacteristic characteristic>
+double Decode(double signal) {
+    return TRV::FindCurve(characteristic, QB::ColorTags::VideoColorimetry::kDisplayReferred)->toLinear(signal, 0);
 }
 
 /** ITU-R BT.709, which BT.2020 shares. */
@@ -51,8 +46,8 @@ double GetHLGGain(double luminance) { return 1000 * std::pow(luminance, 0.2); }
 double DecodeRec709ToNits(double signal) { return 100 * Decode709(signal); }
 
 struct Curves {
-    Curve pq{DecodePQ};
-    Curve hlg{DecodeHLG};
+    Curve pq{Decode<TransferCharacteristic::kPQ>};
+    Curve hlg{Decode<TransferCharacteristic::kHLG>};
     Curve hlgGain{GetHLGGain};
     Curve rec709{DecodeRec709ToNits};
     Curve encode{Encode709};

@@ -2,7 +2,7 @@
 
 #pragma OPENCL FP_CONTRACT OFF
 
-// The enumerations and records are those of platform/Plexon/CopyFrame.cpp, the curves those of platform/Truvane.
+// The enumerations and records are those of platform/Plexon/CopyFrame.cpp, the curves are those of platform/Truvane.
 enum { kRGBAFloat, kRGBAHalf, kBGRAFloat, kBGRA16, kBGRA8 };
 enum { kLinear, kPower, kPQ, kHLG, kACEScct };
 
@@ -37,25 +37,21 @@ static void Store(global void* frame, int samples, size_t pixel, float4 c) {
     }
 }
 
-constant float kPQPeak = 10000.0f, kM1 = 2610.0f / 16384, kM2 = 2523.0f / 32;
-constant float kC1 = 3424.0f / 4096, kC2 = 2413.0f / 128, kC3 = 2392.0f / 128;
-constant float kHLGA = 0.17883277f, kHLGB = 0.28466892f, kHLGC = 0.55991073f;
-constant float kCctSlope = 10.5402377416545f, kCctOffset = 0.0729055341958355f, kCctToeEnd = 0.0078125f;
+// Only magnitudes are raised to a power, for which this is the quicker operation.
+#define pow powr
+#define Real float3
+#define Scalar float
+#define CURVE_NUMBER constant
+#define CURVE static
+#include "../../platform/Truvane/CurveFormulas.h"
 
 static float3 Decode(int curve, float exponent, float3 signal) {
     const float3 v = fabs(signal);
     switch (curve) {
-    case kPower: return copysign(powr(v, exponent), signal);
-    case kPQ: {
-        // Both differences are small beside the root, which lies near 1: its distance from 1 keeps their digits.
-        const float3 below = expm1(log(v) / kM2);
-        const float3 share = fmax((below + (1 - kC1)) / ((kC2 - kC3) - kC3 * below), 0.0f);
-        return copysign(kPQPeak * powr(share, 1 / kM1), signal);
-    }
-    case kHLG: return copysign(v < 0.5f ? v * v / 3 : (exp((v - kHLGC) / kHLGA) + kHLGB) / 12, signal);
-    case kACEScct:
-        return signal <= kCctSlope * kCctToeEnd + kCctOffset ? (signal - kCctOffset) / kCctSlope
-                                                             : exp2(signal * 17.52f - 9.72f);
+    case kPower: return copysign(pow(v, exponent), signal);
+    case kPQ: return copysign(PQDecode(v), signal);
+    case kHLG: return copysign(HLGDecode(v), signal);
+    case kACEScct: return ACEScctDecode(signal);
     default: return signal;
     }
 }
@@ -63,13 +59,10 @@ static float3 Decode(int curve, float exponent, float3 signal) {
 static float3 Encode(int curve, float exponent, float3 light) {
     const float3 v = fabs(light);
     switch (curve) {
-    case kPower: return copysign(powr(v, 1 / exponent), light);
-    case kPQ: {
-        const float3 p = powr(v / kPQPeak, kM1);
-        return copysign(powr((kC1 + kC2 * p) / (1 + kC3 * p), kM2), light);
-    }
-    case kHLG: return copysign(v < 1.0f / 12 ? sqrt(3 * v) : kHLGA * log(12 * v - kHLGB) + kHLGC, light);
-    case kACEScct: return light <= kCctToeEnd ? kCctSlope * light + kCctOffset : (log2(light) + 9.72f) / 17.52f;
+    case kPower: return copysign(pow(v, 1 / exponent), light);
+    case kPQ: return copysign(PQEncode(v), light);
+    case kHLG: return copysign(HLGEncode(v), light);
+    case kACEScct: return ACEScctEncode(light);
     default: return light;
     }
 }
