@@ -1,5 +1,6 @@
 #include "ArriImageSdk/CpuTransform.h"
 #include "ArriImageSdk/Development.h"
+#include "zelcore/Processor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -67,7 +68,8 @@ public:
     }
 
     Result operator()(const Sample& sample, Development& job) const {
-        job.kernels = __builtin_cpu_supports("avx2") ? &avx2DevelopKernels() : &plainDevelopKernels();
+        job.kernels = zelcore::processor::Has(zelcore::processor::Extensions::kAVX2) ? &avx2DevelopKernels()
+                                                                                     : &plainDevelopKernels();
         if (Result result = chooseUnpacker(job); !result) return result;
         if (Result result = placeWindow(sample.block->size(), job); !result) return result;
         return chooseColors(sample, job);

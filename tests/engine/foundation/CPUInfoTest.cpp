@@ -43,11 +43,11 @@ TEST(CPUInfo, ThisProcessorHasWhatTheCompilerFinds) {
 }
 
 /// Has every feature until a test takes some away.
-struct MadeUpProcessor : IGxProcessor {
+struct MadeUpProcessor : zelcore::processor::Instructions {
     Registers Cpuid(uint32_t leaf) const override {
         return leaves.count(leaf) ? leaves.at(leaf) : Registers{~0u, ~0u, ~0u, ~0u};
     }
-    uint64_t nGetSavedState() const override {
+    uint64_t GetSavedState() const override {
         EXPECT_TRUE(Cpuid(1)[2] >> 27 & 1) << "this instruction would have been illegal";
         return savedState;
     }

@@ -1,57 +1,30 @@
 #pragma once
 
 #include "foundation/GxString.h"
+#include "zelcore/Processor.h"
 
 #include <array>
 #include <atomic>
 #include <cstdint>
 
-/// The instruction-set extensions, by their numbers.
-struct SGxCpuFeatures {
-    // clang-format off
-    enum EFeature : int {
-        kMMX, k3DNowPlus, kSSE, kSSE2, kSSE3, kSSSE3, kSSE4A, kSSE41, kSSE42, kAVX,
-        kXOP, kFMA4, kF16C, kFMA, kAVX2, kAVX512F, kAVX512CD, kAVX512DQ, kAVX512VL, kAVX512BW,
-        kAVX512IFMA, kAVX512VBMI, kAVX512VBMI2, kAVX512VNNI, kAVX512BITALG,
-        kAVX512VPOPCNTDQ, kAVX512ER, kAVX512PF, kAVX5124FMAPS, kAVX5124VNNIW,
-        kUAL, kRDTSCP, kCLMUL, kAES, kSHA, kRDRAND, kRDSEED, kPOPCNT, kABM, kTBM,
-        kBMI, kBMI2, kADX, kMOVBE,
-        kFeatureCount
-    };
-    // clang-format on
-};
-
 /// What a processor says of itself, before prerequisites are checked. A test may make one up.
-struct CGxCpuProbe : SGxCpuFeatures {
-    std::array<bool, kFeatureCount> abFeatures{};
+struct CGxCpuProbe : zelcore::processor::Extensions {
+    Flags abFeatures{};
     uint32_t nSignature = 0;
     std::array<char, 49> szBrand{};
     std::array<char, 13> szVendor{};
 };
 
-/// The two instructions by which a processor is asked.
-class IGxProcessor {
-public:
-    /// EAX, EBX, ECX and EDX.
-    using Registers = std::array<uint32_t, 4>;
-
-    virtual ~IGxProcessor() = default;
-    virtual Registers Cpuid(uint32_t leaf) const = 0;
-
-    /// XCR0: the registers that the operating system saves. Asked only of a processor that has it.
-    virtual uint64_t nGetSavedState() const = 0;
-};
-
 /// Fills a fresh `probe` from the processor that runs this, or from another.
 void ProbeEngineCpuidFeatures(CGxCpuProbe& probe);
-void ProbeEngineCpuidFeatures(CGxCpuProbe& probe, const IGxProcessor& processor);
+void ProbeEngineCpuidFeatures(CGxCpuProbe& probe, const zelcore::processor::Instructions& processor);
 
 /** Which extensions the processor has ("detected"), and which of them the engine may use ("enabled").
  *
  *  Kernels ask `info.abEnabled[CGxCPUInfo::kAVX2]`. Those that reverse the byte order ask `abEnabled2`, which has a
  *  feature list of its own. Any thread may read the enabled flags while one changes them; all else is fixed once the
  *  record is built. A kernel that has chosen its variant keeps it. */
-class CGxCPUInfo : public SGxCpuFeatures {
+class CGxCPUInfo : public zelcore::processor::Extensions {
 public:
     /// A flag that may be set while other threads read it. It orders nothing else.
     class CFlag {
@@ -62,7 +35,7 @@ public:
     private:
         std::atomic<bool> mValue = false;
     };
-    using DetectedFlags = std::array<bool, kFeatureCount>;
+    using DetectedFlags = Flags;
     using EnabledFlags = std::array<CFlag, kFeatureCount>;
 
     /// The record of this processor, or of the one that `probe` describes, with all that is detected enabled.

@@ -1,100 +1,31 @@
 #include "Audio/CpuFeatures.h"
 
+#include "zelcore/Processor.h"
 #include "zelcore/Utility.h"
 
-#include <cpuid.h>
-
-#include <cstring>
+#include <algorithm>
+#include <iterator>
 
 namespace {
 
-struct Registers {
-    uint32_t eax = 0, ebx = 0, ecx = 0, edx = 0;
+using zelcore::processor::Extensions;
+
+/// By the numbers of CpuFeature.
+constexpr Extensions::Extension kExtensions[] = {
+    Extensions::kMMX,   Extensions::k3DNowPlus, Extensions::kSSE,   Extensions::kSSE2,   Extensions::kSSE3,
+    Extensions::kSSSE3, Extensions::kSSE4A,     Extensions::kSSE41, Extensions::kSSE42,  Extensions::kAES,
+    Extensions::kAVX,   Extensions::kAVX2,      Extensions::kFMA,   Extensions::kFMA4,   Extensions::kXOP,
+    Extensions::kF16C,  Extensions::kPOPCNT,    Extensions::kUAL,   Extensions::kRDTSCP, Extensions::kRDRAND,
 };
-
-Registers AskCpuid(uint32_t leaf) {
-    Registers r;
-    __cpuid_count(leaf, 0, r.eax, r.ebx, r.ecx, r.edx);
-    return r;
-}
-
-std::string GetText(std::initializer_list<uint32_t> registers) {
-    std::string text(registers.size() * sizeof(uint32_t), '\0');
-    std::memcpy(text.data(), registers.begin(), text.size());
-    return text.c_str();
-}
-
-/// The leaves that tell features.
-enum Leaf : uint32_t { kStandard = 1, kStructured = 7, kExtended = 0x80000001 };
-
-struct FeatureBit {
-    CpuFeature feature;
-    Leaf leaf;
-    uint32_t Registers::*reg;
-    int bit;
-    bool needsAvx = false;
-};
-
-constexpr FeatureBit kFeatureBits[] = {
-    {CpuFeature::mmx, kStandard, &Registers::edx, 23},
-    {CpuFeature::amd3DNowExtensions, kExtended, &Registers::edx, 30},
-    {CpuFeature::sse, kStandard, &Registers::edx, 25},
-    {CpuFeature::sse2, kStandard, &Registers::edx, 26},
-    {CpuFeature::sse3, kStandard, &Registers::ecx, 0},
-    {CpuFeature::ssse3, kStandard, &Registers::ecx, 9},
-    {CpuFeature::sse4a, kExtended, &Registers::ecx, 6},
-    {CpuFeature::sse41, kStandard, &Registers::ecx, 19},
-    {CpuFeature::sse42, kStandard, &Registers::ecx, 20},
-    {CpuFeature::aes, kStandard, &Registers::ecx, 25},
-    {CpuFeature::avx, kStandard, &Registers::ecx, 28, true},
-    {CpuFeature::avx2, kStructured, &Registers::ebx, 5, true},
-    {CpuFeature::fma, kStandard, &Registers::ecx, 12, true},
-    {CpuFeature::fma4, kExtended, &Registers::ecx, 16, true},
-    {CpuFeature::xop, kExtended, &Registers::ecx, 11, true},
-    {CpuFeature::f16c, kStandard, &Registers::ecx, 29, true},
-    {CpuFeature::popcnt, kStandard, &Registers::ecx, 23},
-    {CpuFeature::misalignedSse, kExtended, &Registers::ecx, 7},
-    {CpuFeature::rdtscp, kExtended, &Registers::edx, 27},
-    {CpuFeature::rdrand, kStandard, &Registers::ecx, 30},
-};
-
-/// Whether the processor has AVX and the system saves its registers.
-bool HasUsableAvx(const Registers& standard) {
-    constexpr uint32_t kSystemSavesRegisters = 1 << 27, kAvx = 1 << 28;
-    constexpr uint32_t kSseAndAvxState = 6;
-    if ((standard.ecx & kSystemSavesRegisters) == 0 || (standard.ecx & kAvx) == 0) return false;
-    uint32_t low, high;
-    __asm__("xgetbv" : "=a"(low), "=d"(high) : "c"(0));
-    return (low & kSseAndAvxState) == kSseAndAvxState;
-}
-
-constexpr uint32_t kFirstExtendedLeaf = 0x80000000;
-constexpr uint32_t kFirstBrandLeaf = 0x80000002, kLastBrandLeaf = 0x80000004;
+static_assert(std::size(kExtensions) == kCpuFeatureCount);
 
 } // namespace
 
 CpuidAnswer ProbeCpuidFeatures() {
-    CpuidAnswer answer;
-    const Registers first = AskCpuid(0);
-    answer.vendor = GetText({first.ebx, first.edx, first.ecx});
-    if (first.eax < kStandard) return answer;
-
-    const Registers standard = AskCpuid(kStandard);
-    const uint32_t lastExtendedLeaf = AskCpuid(kFirstExtendedLeaf).eax;
-    answer.signature = standard.eax;
-    const Registers structured = first.eax >= kStructured ? AskCpuid(kStructured) : Registers();
-    const Registers extended = lastExtendedLeaf >= kExtended ? AskCpuid(kExtended) : Registers();
-    const bool hasAvx = HasUsableAvx(standard);
-    for (const FeatureBit& row : kFeatureBits) {
-        const Registers& registers = row.leaf == kStandard ? standard : row.leaf == kExtended ? extended : structured;
-        const bool isSet = registers.*row.reg >> row.bit & 1;
-        answer.features[static_cast<size_t>(row.feature)] = isSet && (hasAvx || !row.needsAvx);
-    }
-    if (lastExtendedLeaf >= kLastBrandLeaf)
-        for (uint32_t leaf = kFirstBrandLeaf; leaf <= kLastBrandLeaf; ++leaf) {
-            const Registers part = AskCpuid(leaf);
-            answer.brand += GetText({part.eax, part.ebx, part.ecx, part.edx});
-        }
+    const zelcore::processor::Description& processor = zelcore::processor::GetDescription();
+    CpuidAnswer answer{
+        .signature = processor.signature, .vendor = processor.vendor.data(), .brand = processor.brand.data()};
+    std::ranges::transform(kExtensions, answer.features.begin(), zelcore::processor::Has);
     return answer;
 }
 
