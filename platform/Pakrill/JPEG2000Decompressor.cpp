@@ -4,6 +4,7 @@
 #include "Quorbit/Quorbit.h"
 #include "Sorvane/ColorSpaces.h"
 #include "Sorvane/Sorvane.h"
+#include "Truvane/Primaries.h"
 
 extern "C" {
 #include <libavutil/imgutils.h>
@@ -38,57 +39,33 @@ constexpr ComponentOrder kComponentOrders[] = {
     {0x00010203, AV_PIX_FMT_ARGB, AV_PIX_FMT_RGBA64LE}, {0x02010003, AV_PIX_FMT_ABGR, AV_PIX_FMT_BGRA64LE},
 };
 
-using Vector = std::array<double, 3>;
-
-/// Light of chromaticity x, y and luminance 1 in CIE XYZ.
-constexpr Vector FromChromaticity(double x, double y) { return {x / y, 1, (1 - x - y) / y}; }
-
-double Determinant(const Vector& a, const Vector& b, const Vector& c) {
-    return a[0] * (b[1] * c[2] - b[2] * c[1]) + a[1] * (b[2] * c[0] - b[0] * c[2]) + a[2] * (b[0] * c[1] - b[1] * c[0]);
-}
-
-/// ITU-R BT.2020, from CIE XYZ.
-constexpr double kXYZToRec2020[3][3] = {
-    {1.7166512, -0.3556708, -0.2533663}, {-0.6666844, 1.6164812, 0.0157685}, {0.0176399, -0.0427706, 0.9421031}};
-
 /// Brings the nits of a PQ picture to the signal's range, as for every other HDR source.
 constexpr double kLightScale = 1.0 / 300;
 
-/// `columns` are the XYZ light of the picture's three channels.
-std::array<float, 9> MakeMatrixToRec2020(const std::array<Vector, 3>& columns) {
+/// From the picture's three channels to ITU-R BT.2020.
+std::array<float, 9> MakeMatrixToRec2020(const TRV::Matrix3& toXYZ) {
+    constexpr TRV::Matrix3 kXYZToRec2020{
+        {{1.7166512, -0.3556708, -0.2533663}, {-0.6666844, 1.6164812, 0.0157685}, {0.0176399, -0.0427706, 0.9421031}}};
+    using TRV::operator*;
+    const TRV::Matrix3 toRec2020 = kXYZToRec2020 * toXYZ;
     std::array<float, 9> matrix{};
-    for (int row = 0; row < 3; ++row) {
-        for (int column = 0; column < 3; ++column) {
-            double sum = 0;
-            for (int k = 0; k < 3; ++k) sum += kXYZToRec2020[row][k] * columns[column][k];
-            matrix[row * 3 + column] = static_cast<float>(sum * kLightScale);
-        }
-    }
+    for (int i = 0; i < 9; ++i) matrix[i] = static_cast<float>(toRec2020[i / 3][i % 3] * kLightScale);
     return matrix;
 }
 
-/// The channels' light when all three together are white (D65).
-std::array<Vector, 3> GetPrimaries(const zelcore::proplist::PropList& properties) {
+TRV::Matrix3 GetMatrixToXYZ(const zelcore::proplist::PropList& properties) {
     constexpr const char* kKeys[3][2] = {{"KakaduColorPrimaries_RedX", "KakaduColorPrimaries_RedY"},
                                          {"KakaduColorPrimaries_GreenX", "KakaduColorPrimaries_GreenY"},
                                          {"KakaduColorPrimaries_BlueX", "KakaduColorPrimaries_BlueY"}};
     float chromaticities[3][2] = {{0.708f, 0.292f}, {0.170f, 0.797f}, {0.131f, 0.046f}}; // BT.2020
-    std::array<Vector, 3> primaries;
+    TRV::Chromaticity primaries[3];
     for (int i = 0; i < 3; ++i) {
         auto& [x, y] = chromaticities[i];
         properties.GetValue(kKeys[i][0], x);
         properties.GetValue(kKeys[i][1], y);
-        primaries[i] = FromChromaticity(x, std::max(y, 0.001f));
+        primaries[i] = {x, std::max(y, 0.001f)};
     }
-    const auto [red, green, blue] = primaries;
-    const Vector white = FromChromaticity(0.3127, 0.3290);
-    const double all = Determinant(red, green, blue);
-    const double shares[] = {Determinant(white, green, blue) / all, Determinant(red, white, blue) / all,
-                             Determinant(red, green, white) / all};
-    for (int i = 0; i < 3; ++i) {
-        for (double& value : primaries[i]) value *= shares[i];
-    }
-    return primaries;
+    return TRV::GetMatrixToXYZ(primaries);
 }
 
 void CopyField(const AVFrame& field, int firstRow, AVFrame& frame) {
@@ -113,9 +90,9 @@ void JPEG2000Decompressor::ReadProperties(const zelcore::proplist::PropList& pro
     mIsXYZ = colorSpace == 1;
     bool isPQ = false;
     properties.GetValue("KakaduConvertFromPQ", isPQ);
-    constexpr std::array<Vector, 3> kXYZ{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
+    constexpr TRV::Matrix3 kXYZ{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};
     mFromPQ.reset();
-    if (isPQ) mFromPQ = MakeMatrixToRec2020(mIsXYZ ? kXYZ : GetPrimaries(properties));
+    if (isPQ) mFromPQ = MakeMatrixToRec2020(mIsXYZ ? kXYZ : GetMatrixToXYZ(properties));
 }
 
 AVFrame* JPEG2000Decompressor::DecodeFrame(const void* data, uint64_t size) {
@@ -137,7 +114,7 @@ AVFrame* JPEG2000Decompressor::WeaveFields(std::span<const uint8_t> data, size_t
     mWoven->width = field->width;
     mWoven->height = 2 * field->height;
     if (av_frame_copy_props(mWoven.get(), field) < 0 || av_frame_get_buffer(mWoven.get(), 0) < 0) return nullptr;
-    mWoven->interlaced_frame = 1;
+    ffmpeg::MarkInterlaced(*mWoven);
 
     const int firstRow = mFieldType == kLowerFirst ? 1 : 0;
     CopyField(*field, firstRow, *mWoven);

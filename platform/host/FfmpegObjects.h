@@ -20,4 +20,13 @@ struct Free {
 template <class T>
 using Owned = std::unique_ptr<T, Free>;
 
+// Until version 6 a picture had a member for this, from version 7 on it has a flag.
+#ifdef AV_FRAME_FLAG_INTERLACED
+inline bool IsInterlaced(const AVFrame& picture) { return (picture.flags & AV_FRAME_FLAG_INTERLACED) != 0; }
+inline void MarkInterlaced(AVFrame& picture) { picture.flags |= AV_FRAME_FLAG_INTERLACED; }
+#else
+inline bool IsInterlaced(const AVFrame& picture) { return picture.interlaced_frame != 0; }
+inline void MarkInterlaced(AVFrame& picture) { picture.interlaced_frame = 1; }
+#endif
+
 } // namespace ffmpeg

@@ -5,16 +5,16 @@
 
 namespace ZV {
 
+// clang-format off
 #define ZV_OPENCL_ENTRY_POINTS(X)                                                                                      \
-    X(clGetPlatformIDs)                                                                                                \
-    X(clGetDeviceIDs) X(clGetDeviceInfo) X(clCreateContext) X(clReleaseContext) X(clCreateCommandQueue)                \
-        X(clReleaseCommandQueue) X(clFinish) X(clCreateBuffer) X(clCreateImage) X(clReleaseMemObject)                  \
-            X(clCreateProgramWithSource) X(clBuildProgram) X(clGetProgramBuildInfo) X(clGetProgramInfo)                \
-                X(clReleaseProgram) X(clCreateKernel) X(clGetKernelInfo) X(clGetKernelWorkGroupInfo) X(clSetKernelArg) \
-                    X(clReleaseKernel) X(clEnqueueNDRangeKernel) X(clEnqueueCopyBuffer) X(clEnqueueCopyBufferRect)     \
-                        X(clEnqueueCopyBufferToImage) X(clEnqueueWriteBuffer) X(clEnqueueReadBuffer)                   \
-                            X(clEnqueueMapBuffer) X(clEnqueueUnmapMemObject) X(clEnqueueMarkerWithWaitList)            \
-                                X(clReleaseEvent)
+    X(clGetPlatformIDs) X(clGetDeviceIDs) X(clGetDeviceInfo) X(clCreateContext) X(clReleaseContext)                    \
+    X(clCreateCommandQueue) X(clReleaseCommandQueue) X(clFinish) X(clCreateBuffer) X(clCreateImage)                    \
+    X(clReleaseMemObject) X(clCreateProgramWithSource) X(clBuildProgram) X(clGetProgramBuildInfo)                      \
+    X(clGetProgramInfo) X(clReleaseProgram) X(clCreateKernel) X(clGetKernelInfo) X(clGetKernelWorkGroupInfo)           \
+    X(clSetKernelArg) X(clReleaseKernel) X(clEnqueueNDRangeKernel) X(clEnqueueCopyBuffer) X(clEnqueueCopyBufferRect)   \
+    X(clEnqueueCopyBufferToImage) X(clEnqueueWriteBuffer) X(clEnqueueReadBuffer) X(clEnqueueMapBuffer)                 \
+    X(clEnqueueUnmapMemObject) X(clEnqueueMarkerWithWaitList) X(clReleaseEvent)
+// clang-format on
 
 /// The functions of OpenCL that the system calls. Nothing is linked against a driver, so all runs without one.
 struct OpenCLEntryPoints {
