@@ -7,6 +7,7 @@
 #include <map>
 
 // Each is a file of this folder, with its formulas in `formulas/`.
+// clang-format off
 #define GX_KERNEL_FAMILIES(Do)                                                                                         \
     Do(BasicCorrectionKernels)                                                                                         \
     Do(ColorSpaceKernels)                                                                                              \
@@ -23,6 +24,7 @@
     Do(StepKernels)                                                                                                    \
     Do(StylingKernels)                                                                                                 \
     /* end */
+// clang-format on
 
 #define GX_DECLARE_LISTS(Family) extern const SGxKernelList kGx##Family##SSE2, kGx##Family##AVX2FMA;
 GX_KERNEL_FAMILIES(GX_DECLARE_LISTS)

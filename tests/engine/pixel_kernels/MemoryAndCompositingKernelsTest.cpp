@@ -1,7 +1,7 @@
+#include "../support/KernelTesting.h"
 #include "pixel_kernels/ByteSwapKernels.h"
 #include "pixel_kernels/CompositingKernels.h"
 #include "pixel_kernels/MemoryKernels.h"
-#include "../support/KernelTesting.h"
 
 #include <algorithm>
 #include <cstring>

@@ -106,7 +106,7 @@ private:
     // Of the render under way, or the last
     const IGxCompDataProvider* mProvider = nullptr;
     GxPoint mRenderSize{};
-    double mScale = 1; ///< 0.5 for a proxy of half the size
+    double mScale = 1;    ///< 0.5 for a proxy of half the size
     GxPoint mInputSize{}; ///< of the clip that the host cut the frame from, or 0
     ReadoutBank* mActiveReadouts = nullptr;
     SGxLayerEnvironment mEnvironment;

@@ -12,7 +12,7 @@ class CGxGradingParamStorage;
  *  keeps its two markers only when it must be mixed: when it holds something and is neither opaque nor transparent. */
 std::vector<uint32_t> GxGetRenderedLayers(const CGxGradingParamStorage& grading);
 
-/// Of those with markers, so many may lie in one another. Each keeps a picture, and a short look could ask for hundreds.
+/// So many with markers may lie in one another. Each keeps a picture, and a short look could ask for hundreds.
 inline constexpr size_t kGxMostOpenGroups = 32;
 
 } // namespace Tinctora
