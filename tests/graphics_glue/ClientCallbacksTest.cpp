@@ -316,14 +316,14 @@ TEST_F(ClientCallbacks, OfAnEventsHandlerClearTheirOutputsAndNeedNoHandler) {
 }
 
 // The procs of a segment that pass three words on, with their places in the manager's table.
+// clang-format off
 #define WORD_PROCS(X)                                                                                                  \
-    X(9, NewPath)                                                                                                      \
-    X(15, ClosePath) X(17, Clip) X(18, EOClip) X(19, ClipPath) X(21, PortOperation21) X(24, RemoveAlphaServer)         \
-        X(26, EndTransparencyGroup) X(27, SetOverPrint) X(28, SetBlendingMode) X(29, GSave) X(30, GRestore)            \
-            X(33, Concat) X(36, SetLineDash) X(37, SetLineCap) X(38, SetLineJoin) X(42, Fill) X(43, EOFill)            \
-                X(44, FillPath) X(45, Stroke) X(46, StrokePath) X(47, Image) X(48, Show) X(49, ShowNoList)             \
-                    X(50, TextClip) X(51, TextClipNoList) X(52, ShadingFill) X(53, BeginGroup) X(54, EndGroup)         \
-                        X(58, SetRenderIntent)
+    X(9, NewPath) X(15, ClosePath) X(17, Clip) X(18, EOClip) X(19, ClipPath) X(21, PortOperation21)                    \
+    X(24, RemoveAlphaServer) X(26, EndTransparencyGroup) X(27, SetOverPrint) X(28, SetBlendingMode) X(29, GSave)       \
+    X(30, GRestore) X(33, Concat) X(36, SetLineDash) X(37, SetLineCap) X(38, SetLineJoin) X(42, Fill) X(43, EOFill)    \
+    X(44, FillPath) X(45, Stroke) X(46, StrokePath) X(47, Image) X(48, Show) X(49, ShowNoList) X(50, TextClip)         \
+    X(51, TextClipNoList) X(52, ShadingFill) X(53, BeginGroup) X(54, EndGroup) X(58, SetRenderIntent)
+// clang-format on
 #define POINT_PROCS(X) X(10, MoveTo) X(11, RMoveTo) X(12, LineTo) X(31, Translate) X(32, Scale)
 #define NUMBER_PROCS(X) X(34, Rotate) X(35, SetLineWidth) X(39, SetMiterLimit)
 

@@ -175,7 +175,7 @@ TEST_F(TablesOnThreads, RefillWhileOthersCallThroughThem) {
             for (size_t i = 0; i < kRounds; ++i) {
                 CQRMNewRasterPort::NewImagePort(object);
                 FNText(object).GetBoundingBox({});
-                if (i % 10 == 0) UnregisterInterface("nobody's");
+                if (i % 10 == 0) KUB_T_MT::UnregisterInterface("nobody's");
             }
         });
     threads.clear();

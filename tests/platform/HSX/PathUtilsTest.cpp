@@ -1,5 +1,5 @@
-#include "HSX/Paths.h"
 #include "HSX/File.h"
+#include "HSX/Paths.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/FileUtils.h"
@@ -10,7 +10,7 @@
 #include <filesystem>
 #include <fstream>
 
-namespace PathsTest {
+namespace PathUtilsTest {
 using HSX::Directory;
 using HSX::PathUtils;
 using Paths = std::vector<std::u16string>;
@@ -108,4 +108,4 @@ TEST(DirectoryRegistry, FindsTheDictionaries) {
     unsetenv("ZEL_DICTIONARIES");
     EXPECT_EQ(HSX::DirectoryRegistry::FindDirectory("unknown"), u"");
 }
-} // namespace PathsTest
+} // namespace PathUtilsTest

@@ -6,7 +6,7 @@
 #include <thread>
 #include <vector>
 
-namespace MemoryTest {
+namespace RecycledMemoryTest {
 using zelcore::allocator::RecycledMemory;
 
 TEST(RecycledMemory, ReusesLargeBlocksOfAboutTheSameSize) {
@@ -42,4 +42,4 @@ TEST(RecycledMemoryThreads, BuffersNeverOverlap) {
         });
     for (std::thread& thread : threads) thread.join();
 }
-} // namespace MemoryTest
+} // namespace RecycledMemoryTest
