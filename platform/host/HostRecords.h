@@ -198,7 +198,7 @@ struct [[gnu::packed]] FileInformationRecord {
     uint32_t audioSampleType;
     int64_t audioDuration; ///< in sample frames
     uint32_t isArriRaw;
-    void* instance;    ///< made by the importer when it is null
+    void* instance;    ///< of the open clip; without it the importer makes an empty one, and answers 2
     void* privateData; ///< a block of host memory that the importer allocates, and the host keeps and releases
     uint8_t reserved1[1];
     uint32_t streamIndex;

@@ -248,5 +248,21 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
     }
 }
 
+/// With a host that lies in the same folder, so that nothing is found where it was built.
+TEST(InstalledPlugin, WorksWhereverItsFolderIsMoved) {
+    const test_support::TemporaryFolder folder;
+    const std::string build = test_support::BuildFolder(), moved = folder / "moved here";
+    const std::string inMoved = "cd '" + moved + "' && ";
+    ASSERT_EQ(RunShell("cmake --install '" + build + "' --prefix " + (folder / "made")).exitCode, 0);
+    std::filesystem::rename(folder / "made", moved);
+    std::filesystem::copy(build + "/firstpicture", moved);
+
+    EXPECT_THAT(RunShell(inMoved + "ldd ./Zarquin.so").output, HasSubstr("libzelplatform.so => " + moved));
+    const Outcome picture = RunShell(inMoved + "./firstpicture ./Zarquin.so " + test_support::Clip("tiny.mxf"));
+    EXPECT_EQ(picture.exitCode, 0);
+    EXPECT_EQ(picture.output.size() % 4, 0u);
+    EXPECT_FALSE(picture.output.empty());
+}
+
 } // namespace
 } // namespace ZelhostTest
