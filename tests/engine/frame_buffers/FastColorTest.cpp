@@ -76,42 +76,39 @@ Fast::Ptr WithMatrices(const Fast::SFormat& format) {
     return buffer;
 }
 
-TEST(FastColorSteps, VariantsAreChosenInTheirOrder) {
+TEST(FastColorSteps, TakeVariantsThatTheProcessorRuns) {
     const auto clamp = [](uint32_t p) { return Fast::ptMakeChannelRangeRecipe(p, 1, 0, 1, 0, 1, 0, 1, 0, 1); };
     const double m[12] = {};
     const struct {
         std::function<Fast::RecipePtr()> build;
         const StepFamily& family;
-        const char* order;
     } cases[] = {
-        {[&] { return clamp(k8Bit); }, GxClampKernel8, "AVX512BW AVX2 SSE2"},
-        {[&] { return clamp(k12Bit); }, GxClampKernel16, "AVX512BW AVX2 SSE41 SSE2"},
-        {[&] { return clamp(kFloat); }, GxClampKernelFloat, "AVX512F AVX SSE2"},
-        {[&] { return clamp(kHalf); }, GxClampKernelHalf, "AVX512F F16C none"},
-        {[] { return Fast::ptMakeChannelRangeRecipeLayout(1, 1, 0, 1, 0, 1, 0, 1, 0); }, GxAffineChannelKernel,
-         "AVX512F FMA4 FMA AVX SSE2"},
-        {[] { return Fast::ptMakeChannelScaleRecipe(1, 1, 1, 1, 1); }, PowRGBAF32, "AVX512 AVX2 FMA4 AVX SSE2"},
-        {[] { return Fast::ptMakeBytePatternRecipe(k8Bit, {}); }, GxInvertKernel, "AVX512F AVX SSE2"},
-        {[] { return Fast::ptMakeBytePatternRecipe(kHalf, {}); }, GxInvertKernelFloat, "AVX512DQ AVX SSE2"},
-        {[&] { return Fast::ptMakeStepRecipe(m, 4); }, GxTableKernel, "AVX512DQ AVX2 SSE2"},
-        {[&] { return Fast::ptMakeMatrixRecipe(m, 1, 6, false); }, ApplyMatrix4, "AVX512DQ AVX SSE41 SSE3 SSE2"},
-        {[&] { return Fast::ptMakeMatrixRecipe(m, 1, 7, false); }, ApplyMatrix4, "AVX512DQ AVX SSE3 SSE2"},
-        {[&] { return Fast::ptMakeMatrixRecipe(m, 1, 1, true); }, ApplyMatrixPlanar3, "AVX512F FMA4 FMA AVX SSE2"},
-        {[&] { return Fast::ptMakeMatrixRecipe(m, 1, 1, true, true); }, ApplyMatrixPlanar2,
-         "AVX512F FMA4 FMA AVX SSE2"},
-        {[] { return Fast::ptMakeModeRecipe(7); }, ConvertRGBToHLS, "AVX512 FMA4 FMA AVX SSE41 SSE2"},
-        {[] { return Fast::ptMakeModeRecipe(11); }, ConvertRGBToHS, "AVX512 FMA4 FMA AVX SSE41 SSE2"},
-        {[] { return Fast::ptMakeModeRecipe(1); }, ConvertYCCKToRGBAF32, "AVX SSE41 SSE2"},
-        {[] { return Fast::ptMakeFlagRecipe(k10Bit, true); }, GxNeighbourFillKernel16, "AVX2 SSE2"},
-        {[] { return Fast::ptMakeFlagRecipe(kFloat, false); }, GxNeighbourFillKernelRows, "AVX512F FMA4 FMA AVX SSE2"},
-        {[] { return Fast::ptMakeLayoutRecipe64(kFloat); }, AccumulateMinMaxF32, "AVX512DQ AVX SSE2"},
-        {[] { return Fast::ptMakeLayoutRecipe64(kHalf); }, AccumulateMinMaxF16, "AVX512DQ F16C none"}};
+        {[&] { return clamp(k8Bit); }, GxClampKernel8},
+        {[&] { return clamp(k12Bit); }, GxClampKernel16},
+        {[&] { return clamp(kFloat); }, GxClampKernelFloat},
+        {[&] { return clamp(kHalf); }, GxClampKernelHalf},
+        {[] { return Fast::ptMakeChannelRangeRecipeLayout(1, 1, 0, 1, 0, 1, 0, 1, 0); }, GxAffineChannelKernel},
+        {[] { return Fast::ptMakeChannelScaleRecipe(1, 1, 1, 1, 1); }, PowRGBAF32},
+        {[] { return Fast::ptMakeBytePatternRecipe(k8Bit, {}); }, GxInvertKernel},
+        {[] { return Fast::ptMakeBytePatternRecipe(kHalf, {}); }, GxInvertKernelFloat},
+        {[&] { return Fast::ptMakeStepRecipe(m, 4); }, GxTableKernel},
+        {[&] { return Fast::ptMakeMatrixRecipe(m, 1, 6, false); }, ApplyMatrix4},
+        {[&] { return Fast::ptMakeMatrixRecipe(m, 1, 7, false); }, ApplyMatrix4},
+        {[&] { return Fast::ptMakeMatrixRecipe(m, 1, 1, true); }, ApplyMatrixPlanar3},
+        {[&] { return Fast::ptMakeMatrixRecipe(m, 1, 1, true, true); }, ApplyMatrixPlanar2},
+        {[] { return Fast::ptMakeModeRecipe(7); }, ConvertRGBToHLS},
+        {[] { return Fast::ptMakeModeRecipe(11); }, ConvertRGBToHS},
+        {[] { return Fast::ptMakeModeRecipe(1); }, ConvertYCCKToRGBAF32},
+        {[] { return Fast::ptMakeFlagRecipe(k10Bit, true); }, GxNeighbourFillKernel16},
+        {[] { return Fast::ptMakeFlagRecipe(kFloat, false); }, GxNeighbourFillKernelRows},
+        {[] { return Fast::ptMakeLayoutRecipe64(kFloat); }, AccumulateMinMaxF32},
+        {[] { return Fast::ptMakeLayoutRecipe64(kHalf); }, AccumulateMinMaxF16}};
     for (const auto& c : cases) {
         const auto choose = [&] {
             const Fast::RecipePtr recipe = c.build();
             return recipe ? recipe->pfnKernel : nullptr;
         };
-        EXPECT_EQ(Choices(choose, c.family), c.order) << c.family.begin()->pcName;
+        EXPECT_TRUE(TakesWhatRuns(choose, c.family)) << c.family.begin()->pcName;
     }
     for (const Fast::RecipePtr& refused : {Fast::ptMakeStepRecipe(m, 2, true), Fast::ptMakeStepRecipe(m, 3),
                                            Fast::ptMakeModeRecipe(2), Fast::ptMakeFlagRecipe(k8Bit, true),

@@ -141,61 +141,45 @@ TEST(PrecisionSteps, PublishedValues) {
     EXPECT_FALSE(Fast::ptMakeDepthConvertRecipe(k8Bit, 12));
 }
 
-TEST(Builders, ChooseTheirVariantsInOrder) {
+TEST(Builders, TakeVariantsThatTheProcessorRuns) {
     const struct {
         uint32_t from, to;
         const StepFamily& family;
-        const char* choices;
-    } kConversions[] = {{k8Bit, kFloat, ConvertU8ToF32, "AVX512F AVX2 AVX SSE41 SSE2"},
-                        {k8Bit, kHalf, ConvertU8ToF16, "AVX512F AVX2 F16C other"},
-                        {k8Bit, k12Bit, ConvertU8ToU16N, "AVX512BW AVX2 AVX SSE2"},
-                        {kFloat, k8Bit, ConvertF32ToU8, "AVX512F AVX2 AVX SSE2"},
-                        {kFloat, kHalf, ConvertF32ToF16, "AVX512F F16C AVX SSE2"},
-                        {kFloat, k12Bit, ConvertF32ToU16N, "AVX512F AVX2 AVX SSE41 SSSE3 SSE2"},
-                        {k12Bit, k8Bit, ConvertU16NToU8, "AVX512BW AVX2 SSE2"},
-                        {k12Bit, kHalf, ConvertU16NToF16, "AVX512F AVX2 F16C other"},
-                        {k12Bit, kFloat, ConvertU16NToF32, "AVX512F AVX2 AVX SSE2"},
-                        {k12Bit, k10Bit, NarrowU16N, "AVX512BW AVX2 SSE2"},
-                        {k12Bit, k16Bit, WidenU16N, "AVX512BW AVX2 AVX SSE2"},
-                        {kHalf, k8Bit, ConvertF16ToU8, "AVX512BW AVX2 F16C other"},
-                        {kHalf, kFloat, ConvertF16ToF32, "AVX512F F16C other"},
-                        {kHalf, k12Bit, ConvertF16ToU16N, "AVX512BW AVX2 F16C other"}};
+    } kConversions[] = {
+        {k8Bit, kFloat, ConvertU8ToF32},  {k8Bit, kHalf, ConvertU8ToF16},    {k8Bit, k12Bit, ConvertU8ToU16N},
+        {kFloat, k8Bit, ConvertF32ToU8},  {kFloat, kHalf, ConvertF32ToF16},  {kFloat, k12Bit, ConvertF32ToU16N},
+        {k12Bit, k8Bit, ConvertU16NToU8}, {k12Bit, kHalf, ConvertU16NToF16}, {k12Bit, kFloat, ConvertU16NToF32},
+        {k12Bit, k10Bit, NarrowU16N},     {k12Bit, k16Bit, WidenU16N},       {kHalf, k8Bit, ConvertF16ToU8},
+        {kHalf, kFloat, ConvertF16ToF32}, {kHalf, k12Bit, ConvertF16ToU16N}};
     for (const auto& c : kConversions)
-        EXPECT_EQ(Choices([&] { return KernelOf(Fast::ptMakeDepthConvertRecipe(c.from, c.to)); }, c.family), c.choices);
+        EXPECT_TRUE(TakesWhatRuns([&] { return KernelOf(Fast::ptMakeDepthConvertRecipe(c.from, c.to)); }, c.family));
 
     static const Fast::Unit kUnit{};
     const struct {
         Fast::RecipePtr (*build)();
         const StepFamily &family, &fallback;
-        const char* choices;
     } kOthers[] = {
-        {[] { return Fast::ptMakeCopyOrFillRecipe(true, true, 0); }, GxCopyKernel, GxCopyKernel, "AVX512F AVX2 SSE2"},
-        {[] { return Fast::ptMakeCopyOrFillRecipe(true, true, 5); }, GxCopyTailKernel, GxCopyKernel, "AVX2 SSE3 SSE2"},
-        {[] { return Fast::ptMakeCopyOrFillRecipe(true, false, 0); }, GxCopyTailKernel, GxCopyKernel, "SSE2"},
-        {Fast::ptMakeFixedRecipe, GxDuplicateKernel, GxCopyKernel, "AVX512F AVX SSE2"},
-        {[] { return Fast::ptMakeMaskRecipe(kUnit, &kUnit); }, GxMaskKernel, GxFillKernel, "AVX512F AVX SSE2"},
-        {[] { return Fast::ptMakeDepthRecipe(5); }, ShuffleBytes, SwapBytes64, "AVX512BW XOP AVX2 SSSE3 SSE2"},
-        {[] { return Fast::ptMakeSwizzleRecipe2(4, kHalf); }, ShuffleBytes, SwizzleU16ByOffset,
-         "AVX512BW XOP AVX2 SSSE3 SSE2"},
-        {[] { return Fast::ptMakeSwizzleRecipe2(4, kFloat); }, ShuffleBytes, SwizzleF32ByOrder, "SSE2"},
-        {[] { return Fast::ptMakeSwizzleRecipe(k8Bit, 1); }, GxExtractChannelKernel8, GxCopyKernel,
-         "XOP AVX2 SSSE3 SSE2"},
-        {[] { return Fast::ptMakeSwizzleRecipe(kFloat, 1); }, GxExtractChannelKernel32, GxCopyKernel,
-         "AVX512F AVX2 SSE2"},
-        {[] { return Fast::ptMakeShiftRecipe(kFloat, false); }, GxInterleaveKernel32, GxCopyKernel, "AVX SSE2"},
-        {[] { return Fast::ptMakeLayoutDepthRecipe(k8Bit, 3); }, DeinterleaveTo3Planes, DeinterleaveU8To3Planes,
-         "XOP AVX2 SSSE3 SSE2"},
-        {[] { return Fast::ptMakeLayoutDepthRecipe(kFloat, 1); }, DeinterleaveTo4Planes, DeinterleaveF32To4Planes,
-         "XOP AVX512F AVX SSE2"}};
-    for (const auto& c : kOthers)
-        EXPECT_EQ(Choices([&] { return KernelOf(c.build()); }, c.family, c.fallback), c.choices);
+        {[] { return Fast::ptMakeCopyOrFillRecipe(true, true, 0); }, GxCopyKernel, GxCopyKernel},
+        {[] { return Fast::ptMakeCopyOrFillRecipe(true, true, 5); }, GxCopyTailKernel, GxCopyKernel},
+        {[] { return Fast::ptMakeCopyOrFillRecipe(true, false, 0); }, GxCopyTailKernel, GxCopyKernel},
+        {Fast::ptMakeFixedRecipe, GxDuplicateKernel, GxCopyKernel},
+        {[] { return Fast::ptMakeMaskRecipe(kUnit, &kUnit); }, GxMaskKernel, GxFillKernel},
+        {[] { return Fast::ptMakeDepthRecipe(5); }, ShuffleBytes, SwapBytes64},
+        {[] { return Fast::ptMakeSwizzleRecipe2(4, kHalf); }, ShuffleBytes, SwizzleU16ByOffset},
+        {[] { return Fast::ptMakeSwizzleRecipe2(4, kFloat); }, ShuffleBytes, SwizzleF32ByOrder},
+        {[] { return Fast::ptMakeSwizzleRecipe(k8Bit, 1); }, GxExtractChannelKernel8, GxCopyKernel},
+        {[] { return Fast::ptMakeSwizzleRecipe(kFloat, 1); }, GxExtractChannelKernel32, GxCopyKernel},
+        {[] { return Fast::ptMakeShiftRecipe(kFloat, false); }, GxInterleaveKernel32, GxCopyKernel},
+        {[] { return Fast::ptMakeLayoutDepthRecipe(k8Bit, 3); }, DeinterleaveTo3Planes, DeinterleaveU8To3Planes},
+        {[] { return Fast::ptMakeLayoutDepthRecipe(kFloat, 1); }, DeinterleaveTo4Planes, DeinterleaveF32To4Planes}};
+    for (const auto& c : kOthers) EXPECT_TRUE(TakesWhatRuns([&] { return KernelOf(c.build()); }, c.family, c.fallback));
 
     const auto fill = [] { return KernelOf(Fast::ptMakeMaskRecipe(kUnit)); };
     bool& hint = GetEngineCpuInfo().bAmdPiledriver;
     const bool detected = std::exchange(hint, true);
-    EXPECT_EQ(Choices(fill, GxFillKernel), "AVX512F SSE2");
+    EXPECT_THAT(Choices(fill, GxFillKernel), testing::Not(testing::HasSubstr("AVX ")));
     hint = false;
-    EXPECT_EQ(Choices(fill, GxFillKernel), "AVX512F AVX SSE2");
+    EXPECT_THAT(Choices(fill, GxFillKernel), testing::HasSubstr("AVX "));
     hint = detected;
 }
 

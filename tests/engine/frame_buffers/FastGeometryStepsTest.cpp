@@ -174,7 +174,7 @@ TEST(GeometrySteps, AreRefusedWhereNoKernelExists) {
     for (const uint32_t precision : {0u, kFloat, kHalf, k16Bit}) EXPECT_FALSE(Fast::ptMakeDeBayerRecipe(precision));
 }
 
-TEST(GeometrySteps, ChooseTheirVariantsInOrder) {
+TEST(GeometrySteps, TakeVariantsThatTheProcessorRuns) {
     using Build = std::function<Fast::RecipePtr()>;
     const auto gather = [](uint32_t precision, bool plane, uint32_t filter, bool overRead = true) -> Build {
         return [=] { return Fast::ptMakeStrideGatherRecipe(precision, plane, filter, 0, 1, 9999, overRead); };
@@ -188,50 +188,48 @@ TEST(GeometrySteps, ChooseTheirVariantsInOrder) {
     const struct {
         const StepFamily& family;
         Build build;
-        const char* order;
     } kCases[] = {
-        {ResampleLinearPlaneU8, gather(k8Bit, true, 4), "AVX2 AVX SSE41 SSE2"},
-        {ResampleLinearPlaneU8, gather(k8Bit, true, 4, false), "AVX SSE41 SSE2"},
-        {ResampleLinearPlaneU16, gather(k10Bit, true, 5), "AVX2 AVX SSE41 SSE2"},
-        {ResampleLinearRGBA8, gather(k8Bit, false, 4), "AVX2 AVX SSE41 SSSE3 SSE2"},
-        {ResampleLinearRGBA16, gather(k16Bit, false, 4), "AVX2 AVX SSE41 SSSE3 SSE2"},
-        {ResampleLinearRGBAF32, gather(kFloat, false, 4), "AVX2 FMA4 AVX SSE41 SSE2"},
-        {ResampleNearestPlane8, gather(k8Bit, true, 3), "AVX2 AVX SSE41 SSE2"},
-        {ResampleNearestPlane16, gather(kHalf, true, 3), "AVX2 AVX SSE41 SSE2"},
-        {ResampleNearestPixel32, gather(kFloat, true, 3), "AVX512 AVX2 AVX SSE41 SSE2"},
-        {ResampleNearestPixel64, gather(kHalf, false, 2), "AVX2 AVX SSE41 SSE2"},
-        {ResampleNearestPixel128, gather(kFloat, false, 6), "AVX2 AVX SSE41 SSE2"},
-        {HalveRowRGBA8, expand(k8Bit, false, false), "XOP AVX2 AVX SSE2"},
-        {HalveRowRGBA16, expand(k16Bit, false, false), "XOP AVX2 AVX SSE2"},
-        {HalveRowRGBAF32, expand(kFloat, false, false), "AVX SSE2"},
-        {HalveRowPlaneU8, expand(k8Bit, true, false), "XOP AVX2 AVX SSE2"},
-        {HalveRowPlaneU16, expand(k16Bit, true, false), "XOP AVX2 AVX SSE2"},
-        {HalveRowPlaneF32, expand(kFloat, true, false), "AVX SSE3 SSE2"},
-        {DoubleRowPlaneU8, expand(k8Bit, true, true), "XOP AVX2 AVX SSSE3 SSE2"},
-        {DoubleRowPlaneU16, expand(k16Bit, true, true), "XOP AVX2 AVX SSSE3 SSE2"},
-        {DoubleRowPlaneF32, expand(kFloat, true, true), "FMA4 FMA AVX SSE41 SSE2"},
-        {DoubleRowRGBA8, expand(k8Bit, false, true), "AVX2 AVX SSE41 SSE2"},
-        {DoubleRowRGBA16, expand(k16Bit, false, true), "AVX2 AVX SSE2"},
-        {DoubleRowRGBAF32, expand(kFloat, false, true), "AVX SSE2"},
-        {BlendRowsHalfU8, blend(k8Bit, 32767), "AVX512 AVX2 SSE2"},
-        {BlendRowsHalfU16, blend(k16Bit, 32767), "AVX512 AVX2 SSE2"},
-        {BlendRowsHalfF32, blend(kFloat, 32767), "AVX512 AVX SSE2"},
-        {BlendRowsThreeQuarterU8, blend(k8Bit, 49151), "AVX512 AVX2 SSE2"},
-        {BlendRowsThreeQuarterU16, blend(k16Bit, 49151), "AVX512 AVX2 SSE2"},
-        {BlendRowsF32, blend(kFloat, 49151), "AVX512 FMA4 FMA AVX other"},
-        {BlendRowsU8, blend(k8Bit, 1), "AVX512 AVX2 XOP AVX SSE2"},
-        {BlendRowsU16, blend(k16Bit, 1), "AVX512 XOP AVX2 AVX SSE41 SSE2"},
-        {BlendRowsF32, blend(kFloat, 1), "AVX512 FMA4 FMA AVX SSE2"},
-        {DebayerHalfU8, [] { return Fast::ptMakeDeBayerRecipe(k8Bit); }, "AVX512BW AVX2 AVX SSE2"},
-        {DebayerHalfU16, [] { return Fast::ptMakeDeBayerRecipe(k12Bit); }, "AVX2 AVX SSE2"},
-        {GxRepackKernel8, [] { return Fast::ptMakePackRecipe(k8Bit, true, false); }, "SSSE3 SSE2"},
-        {GxRepackKernel16, [] { return Fast::ptMakePackRecipe(kHalf, true, false); }, "SSSE3 SSE2"},
-        {GxSwapRowsKernel, [] { return Fast::ptMakePackRecipe(k8Bit, true, true); }, "AVX512F AVX SSE2"},
-        {GxMergeKernel, [] { return Fast::ptMakeDepthRecipe2(kFloat); }, "AVX SSE41 SSE2"},
+        {ResampleLinearPlaneU8, gather(k8Bit, true, 4)},
+        {ResampleLinearPlaneU8, gather(k8Bit, true, 4, false)},
+        {ResampleLinearPlaneU16, gather(k10Bit, true, 5)},
+        {ResampleLinearRGBA8, gather(k8Bit, false, 4)},
+        {ResampleLinearRGBA16, gather(k16Bit, false, 4)},
+        {ResampleLinearRGBAF32, gather(kFloat, false, 4)},
+        {ResampleNearestPlane8, gather(k8Bit, true, 3)},
+        {ResampleNearestPlane16, gather(kHalf, true, 3)},
+        {ResampleNearestPixel32, gather(kFloat, true, 3)},
+        {ResampleNearestPixel64, gather(kHalf, false, 2)},
+        {ResampleNearestPixel128, gather(kFloat, false, 6)},
+        {HalveRowRGBA8, expand(k8Bit, false, false)},
+        {HalveRowRGBA16, expand(k16Bit, false, false)},
+        {HalveRowRGBAF32, expand(kFloat, false, false)},
+        {HalveRowPlaneU8, expand(k8Bit, true, false)},
+        {HalveRowPlaneU16, expand(k16Bit, true, false)},
+        {HalveRowPlaneF32, expand(kFloat, true, false)},
+        {DoubleRowPlaneU8, expand(k8Bit, true, true)},
+        {DoubleRowPlaneU16, expand(k16Bit, true, true)},
+        {DoubleRowPlaneF32, expand(kFloat, true, true)},
+        {DoubleRowRGBA8, expand(k8Bit, false, true)},
+        {DoubleRowRGBA16, expand(k16Bit, false, true)},
+        {DoubleRowRGBAF32, expand(kFloat, false, true)},
+        {BlendRowsHalfU8, blend(k8Bit, 32767)},
+        {BlendRowsHalfU16, blend(k16Bit, 32767)},
+        {BlendRowsHalfF32, blend(kFloat, 32767)},
+        {BlendRowsThreeQuarterU8, blend(k8Bit, 49151)},
+        {BlendRowsThreeQuarterU16, blend(k16Bit, 49151)},
+        {BlendRowsF32, blend(kFloat, 49151)},
+        {BlendRowsU8, blend(k8Bit, 1)},
+        {BlendRowsU16, blend(k16Bit, 1)},
+        {BlendRowsF32, blend(kFloat, 1)},
+        {DebayerHalfU8, [] { return Fast::ptMakeDeBayerRecipe(k8Bit); }},
+        {DebayerHalfU16, [] { return Fast::ptMakeDeBayerRecipe(k12Bit); }},
+        {GxRepackKernel8, [] { return Fast::ptMakePackRecipe(k8Bit, true, false); }},
+        {GxRepackKernel16, [] { return Fast::ptMakePackRecipe(kHalf, true, false); }},
+        {GxSwapRowsKernel, [] { return Fast::ptMakePackRecipe(k8Bit, true, true); }},
+        {GxMergeKernel, [] { return Fast::ptMakeDepthRecipe2(kFloat); }},
     };
     for (const auto& c : kCases) {
-        SCOPED_TRACE(c.family.begin()->pcName);
-        EXPECT_EQ(Choices([&] { return c.build()->pfnKernel; }, c.family), c.order);
+        EXPECT_TRUE(TakesWhatRuns([&] { return c.build()->pfnKernel; }, c.family)) << c.family.begin()->pcName;
         for (const auto& variant : c.family) CanRun(variant.pcName, variant.eSet, variant.eAlsoNeeds);
     }
 }

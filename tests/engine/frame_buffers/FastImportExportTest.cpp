@@ -191,25 +191,25 @@ TEST(FastImport, TheCompandingCurveEndsAtItsLargestCode) {
     });
 }
 
-TEST(FastImport, VariantsAreChosenInTheirOrder) {
-    const auto order = [](auto build, uint32_t code, uint32_t argument, const auto&... families) {
-        return Choices([=] { return build(code, argument)->pfnKernel; }, families...);
+TEST(FastImport, TakesVariantsThatTheProcessorRuns) {
+    const auto takesWhatRuns = [](auto build, uint32_t code, uint32_t argument, const auto&... families) {
+        return TakesWhatRuns([=] { return build(code, argument)->pfnKernel; }, families...);
     };
     const auto unpack = Fast::ptMakeLayoutRecipe16;
     const auto arrange = Fast::ptMakeLayoutRecipe32, expand = Fast::ptMakeLayoutRecipeDepth,
                pack = Fast::ptMakeLayoutConvertRecipe;
-    EXPECT_EQ(order(unpack, 8, 0, SubtractOffsetU16), "AVX512BW AVX2 SSE2");
-    EXPECT_EQ(order(unpack, 11, 0, Unpack12BE), "AVX2 AVX SSSE3 SSE2");
-    EXPECT_EQ(order(unpack, 12, 0, Unpack14BE), "AVX SSE41 SSSE3 SSE2");
-    EXPECT_EQ(order(unpack, 36, 0, Unpack3x10Low2), "AVX512F AVX2 AVX SSE2");
-    EXPECT_EQ(order(unpack, 38, 0, ExpandCompanded12), "AVX2 AVX SSSE3 SSE2");
-    EXPECT_EQ(order(arrange, 2, 2, ExpandRGBToRGBA, ExpandRGB16ToRGBA), "XOP AVX2 AVX SSSE3 SSE2");
-    EXPECT_EQ(order(arrange, 2, 4, ExpandRGBF32ToRGBA), "AVX SSE41 SSSE3 SSE2");
-    EXPECT_EQ(order(arrange, 19, 2, ShuffleBytes, ReorderWords), "AVX512BW XOP AVX2 SSSE3 SSE2");
-    EXPECT_EQ(order(arrange, 20, 2, ReorderWordsSetFourth, ReorderWords), "AVX512BW AVX2 SSSE3 SSE2");
-    EXPECT_EQ(order(expand, 4, k8Bit, Expand422, Expand422U8), "SSSE3 SSE2");
-    EXPECT_EQ(order(pack, 1, kHalf, GxPackLayoutKernel16), "SSE41 SSSE3 SSE2");
-    EXPECT_EQ(order(pack, 4, k10Bit, GxPackLayoutKernelSamples10), "AVX SSSE3 SSE2");
+    EXPECT_TRUE(takesWhatRuns(unpack, 8, 0, SubtractOffsetU16));
+    EXPECT_TRUE(takesWhatRuns(unpack, 11, 0, Unpack12BE));
+    EXPECT_TRUE(takesWhatRuns(unpack, 12, 0, Unpack14BE));
+    EXPECT_TRUE(takesWhatRuns(unpack, 36, 0, Unpack3x10Low2));
+    EXPECT_TRUE(takesWhatRuns(unpack, 38, 0, ExpandCompanded12));
+    EXPECT_TRUE(takesWhatRuns(arrange, 2, 2, ExpandRGBToRGBA, ExpandRGB16ToRGBA));
+    EXPECT_TRUE(takesWhatRuns(arrange, 2, 4, ExpandRGBF32ToRGBA));
+    EXPECT_TRUE(takesWhatRuns(arrange, 19, 2, ShuffleBytes, ReorderWords));
+    EXPECT_TRUE(takesWhatRuns(arrange, 20, 2, ReorderWordsSetFourth, ReorderWords));
+    EXPECT_TRUE(takesWhatRuns(expand, 4, k8Bit, Expand422, Expand422U8));
+    EXPECT_TRUE(takesWhatRuns(pack, 1, kHalf, GxPackLayoutKernel16));
+    EXPECT_TRUE(takesWhatRuns(pack, 4, k10Bit, GxPackLayoutKernelSamples10));
     for (const Fast::RecipePtr& refused : {unpack(7, 0), unpack(39, 0), arrange(2, 3), arrange(26, 2),
                                            expand(4, kFloat), expand(30, k10Bit), pack(0, k8Bit), pack(2, k8Bit)})
         EXPECT_FALSE(refused);

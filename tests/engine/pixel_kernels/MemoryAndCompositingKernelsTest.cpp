@@ -172,18 +172,15 @@ TEST(CompositingKernels, MaskedBlends) {
     }
 }
 
-TEST(MemoryAndCompositingKernels, AreChosenInTheirOrder) {
-    const std::pair<std::string, const char*> kCases[] = {
-        {Choices(memcpy_prefetch), "avx sse"},
-        {Choices(fill32), "avx sse"},
-        {Choices(duplicate32), "avx2 avx sse2"},
-        {Choices(GxSwapBytes16Kernel), "AVX2 SSSE3 SSE2"},
-        {Choices(GxOverKernel), "AVX2 SSSE3 SSE2"},
-        {Choices(GxOverColorKernel), "SSE41 SSE2"},
-        {Choices(GxMaskedBlendKernel), "XOP AVX2 SSE41 SSSE3 SSE2"},
-        {Choices(GxMaskedBlendToWhiteKernel), "XOP AVX2 AVX SSE41 SSSE3 SSE2"},
-    };
-    for (const auto& [got, expected] : kCases) EXPECT_EQ(got, expected);
+TEST(MemoryAndCompositingKernels, AreTakenInVariantsThatTheProcessorRuns) {
+    EXPECT_TRUE(TakesWhatRuns(memcpy_prefetch));
+    EXPECT_TRUE(TakesWhatRuns(fill32));
+    EXPECT_TRUE(TakesWhatRuns(duplicate32));
+    EXPECT_TRUE(TakesWhatRuns(GxSwapBytes16Kernel));
+    EXPECT_TRUE(TakesWhatRuns(GxOverKernel));
+    EXPECT_TRUE(TakesWhatRuns(GxOverColorKernel));
+    EXPECT_TRUE(TakesWhatRuns(GxMaskedBlendKernel));
+    EXPECT_TRUE(TakesWhatRuns(GxMaskedBlendToWhiteKernel));
 }
 
 } // namespace

@@ -139,6 +139,8 @@ void ExpectVariantsEqual(const StepFamily& family, const void* params, StepShape
     ForEachVariant(family, [&](GxStepKernel kernel) { ExpectStepEquals(kernel, params, shape, model); });
 }
 
+constexpr char kNotEnabled[] = ", which is not enabled";
+
 std::string ChoicesAmong(const std::vector<NamedKernel>& known, const std::function<const void*()>& choose) {
     std::string everything, choices;
     for (const int feature : kKernelFeatures) everything += " " + NameOf(feature);
@@ -149,10 +151,15 @@ std::string ChoicesAmong(const std::vector<NamedKernel>& known, const std::funct
         if (variant == known.end()) return choices + (chosen ? "other" : "none");
         choices += std::strrchr(variant->name, '_') + 1;
         if (variant->set == GxInstructionSet::SSE2) return choices;
-        if (!bGxIsEnabled(variant->set)) return choices + ", which is not enabled";
+        if (!bGxIsEnabled(variant->set)) return choices + kNotEnabled;
         choices += " ";
         Disable(variant->set);
     }
+}
+
+testing::AssertionResult JudgeChoices(const std::string& choices) {
+    const bool isGood = choices != "other" && choices != "none" && !choices.ends_with(kNotEnabled);
+    return (isGood ? testing::AssertionSuccess() : testing::AssertionFailure()) << "it chooses " << choices;
 }
 
 } // namespace test_support

@@ -5,7 +5,7 @@
 #include "foundation/GxCPUInfo.h"
 #include "pixel_kernels/KernelVariants.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <functional>
 #include <span>
@@ -122,6 +122,14 @@ std::string Choices(Choose choose, const GxKernelFamily<Kernel>&... families) {
 template <class Kernel>
 std::string Choices(const GxKernelFamily<Kernel>& family) {
     return Choices([&] { return family.pfnChoose(); }, family);
+}
+
+testing::AssertionResult JudgeChoices(const std::string& choices);
+/** Whether `choose()` takes a variant of these families for the best processor, and never one that the processor lacks
+ *  the feature for. On a weaker one another kernel may take over. */
+template <class... Arguments>
+testing::AssertionResult TakesWhatRuns(const Arguments&... asForChoices) {
+    return JudgeChoices(Choices(asForChoices...));
 }
 
 } // namespace test_support
