@@ -1,5 +1,6 @@
 #include "support/DeviceFrames.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 namespace test_support {
@@ -17,7 +18,8 @@ bool IsHalf(zelmediatypes::PixelFormat format) { return ZV::GetDeviceBytesPerPix
 
 template <class Sample>
 void Write(const ZV::DeviceRef& device, const PX::VideoFrameRef& frame, const std::vector<float>& rgba) {
-    const std::vector<Sample> samples(rgba.begin(), rgba.end());
+    std::vector<Sample> samples(rgba.size());
+    std::ranges::transform(rgba, samples.begin(), [](float value) { return static_cast<Sample>(value); });
     Check(device->GetQueue()->Write(samples.data(), GetMemory(frame), 0, samples.size() * sizeof(Sample)));
 }
 

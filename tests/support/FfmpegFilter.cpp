@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint> // ffmpeg's headers rely on it
 #include <stdexcept>
 
 extern "C" {
