@@ -1,5 +1,6 @@
 #include "HostSuiteCache.h"
 
+#include "support/OwnProcess.h"
 #include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
@@ -54,12 +55,14 @@ TEST(HostSuiteCache, AsksTheFirstProviderOnceForEachSuite) {
 }
 
 TEST(HostSuiteCache, RefusedSuiteIsNullUntilTheHostGivesIt) {
-    using Suite = host::RenderInvocationSuite;
-    Zarquin::RegisterSuiteProvider(host::GetBasicSuite());
-    host::SuiteRegistry::SetRefused(Suite::kName, true);
-    EXPECT_EQ(Zarquin::GetHostSuite<Suite>(), nullptr);
-    host::SuiteRegistry::SetRefused(Suite::kName, false);
-    EXPECT_NE(Zarquin::GetHostSuite<Suite>(), nullptr);
+    test_support::InProcessOfItsOwn([] { // where nobody has asked for the suite before
+        using Suite = host::RenderInvocationSuite;
+        Zarquin::RegisterSuiteProvider(host::GetBasicSuite());
+        host::SuiteRegistry::SetRefused(Suite::kName, true);
+        EXPECT_EQ(Zarquin::GetHostSuite<Suite>(), nullptr);
+        host::SuiteRegistry::SetRefused(Suite::kName, false);
+        EXPECT_NE(Zarquin::GetHostSuite<Suite>(), nullptr);
+    });
 }
 
 TEST(HostSuiteCacheThreads, AskOnceTogether) {

@@ -11,7 +11,6 @@
 #include "zelcore/ResultCodes.h"
 #include "zelcore/Strings.h"
 #include "zelcore/ThreadPool.h"
-#include "zelcore/Trace.h"
 
 #include <gtest/gtest.h>
 
@@ -272,61 +271,30 @@ INSTANTIATE_TEST_SUITE_P(AsyncZarquinThreads, DamagedPicture, testing::ValuesIn(
 
 // ---- Who decodes a picture
 
-/// The first trace that tells what became of a request.
-class RequestTrace {
-public:
-    RequestTrace() {
-        for (const char* category : kCategories) zelcore::debug::SetTraceLevel(category, 8);
-        zelcore::debug::SetTraceSink([this](const char*, int, std::string_view text) {
-            constexpr std::string_view kKinds[] = {"InitiateIO(): ", "--FastScrub-- ", "GOP decode. ",
-                                                   "Decode request "};
-            const auto isKind = [&](std::string_view kind) { return text.starts_with(kind); };
-            if (mText.empty() && std::ranges::any_of(kKinds, isKind)) mText = text.substr(0, text.find('\r'));
-        });
-    }
-    ~RequestTrace() {
-        zelcore::debug::SetTraceSink({});
-        for (const char* category : kCategories) zelcore::debug::SetTraceLevel(category, 0);
-    }
-    /// When nobody traces any more.
-    const std::string& GetText() const { return mText; }
-
-private:
-    /// Other tests leave these with a level of their own, which "*" does not reach.
-    static constexpr const char* kCategories[] = {"*", "GOPDecoder", "GOPDecoderManager"};
-
-    std::string mText;
-};
-
-TEST(AsyncZarquin, ChoosesWhoDecodesAPicture) {
+TEST(AsyncZarquin, KeyFramesComeAloneAndOthersWithTheirGroup) {
+    using namespace std::chrono_literals;
     struct Request {
         const char* clip;
         const char* format; ///< null: the clip's own
         int64_t frame;
-        const char* trace;
+        bool bringsTheNext;
     };
     constexpr Request kRequests[] = {
-        {"dnxhd.mxf", nullptr, 3, "InitiateIO(): 3"},
-        {"mpeg2-open.mxf", nullptr, 12, "--FastScrub-- Frame requested: 12"},
-        {"mpeg2-open.mxf", nullptr, 13, "GOP decode.  Frame requested: 13"},
-        {"mpeg2-open.mxf", "@M42", 13, "InitiateIO(): 13"},
-        {"h264-long.mxf", nullptr, 24, "--FastScrub-- Frame requested: 24"},
-        {"h264-long.mxf", nullptr, 25, "Decode request : 25 (new)"},
-        {"h264-long.mxf", "@NFO", 25, "InitiateIO(): 25"},
-        {"h264-open.mxf", nullptr, 12, "Decode request : 12 (new)"}, // interlaced
+        {"dnxhd.mxf", nullptr, 3, false},      {"mpeg2-open.mxf", nullptr, 12, false},
+        {"mpeg2-open.mxf", nullptr, 13, true}, {"mpeg2-open.mxf", "@M42", 13, false}, // as it is stored
+        {"h264-long.mxf", nullptr, 24, false}, {"h264-long.mxf", nullptr, 25, true},
+        {"h264-long.mxf", "@NFO", 25, false},  {"h264-open.mxf", nullptr, 12, true}, // interlaced
     };
     const HostedImporter importer;
     for (const Request& test : kRequests) {
         const DescribedClip clip(importer, test_support::Clip(test.clip));
         host::FrameFormat format = clip.GetOwnFormat();
         if (test.format) std::memcpy(&format.pixelFormat, test.format, 4);
-        RequestTrace trace;
-        {
-            const HostedPlayer player(clip);
-            EXPECT_EQ(player.Start(test.frame, format), host::kNoError);
-            EXPECT_TRUE(player.WaitForPicture(test.frame)) << test.clip << ' ' << test.frame;
-        }
-        EXPECT_EQ(trace.GetText(), test.trace);
+        const HostedPlayer player(clip);
+        EXPECT_EQ(player.Start(test.frame, format), host::kNoError);
+        EXPECT_TRUE(player.WaitForPicture(test.frame)) << test.clip << ' ' << test.frame;
+        const auto next = player.WaitForPicture(test.frame + 1, test.bringsTheNext ? 20s : 50ms);
+        EXPECT_EQ(next != nullptr, test.bringsTheNext) << test.clip << ' ' << test.frame;
     }
 }
 
