@@ -21,6 +21,8 @@
 
 #include "Kestrel/AllInterfaces.h"
 
+#include <algorithm>
+
 namespace recording {
 namespace FactoriesTest {
 namespace {

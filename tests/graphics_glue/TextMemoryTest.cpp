@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace TextMemoryTest {
 namespace {
 thread_local size_t tBytesAllocated = 0;

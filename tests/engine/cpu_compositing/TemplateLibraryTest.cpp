@@ -8,6 +8,7 @@
 #include "support/TestClips.h"
 #include "zelcore/Trace.h"
 
+#include <algorithm>
 #include <boost/algorithm/string.hpp>
 #include <cmath>
 #include <fstream>

@@ -2,6 +2,7 @@
 
 #include "cpu_context/GxCPUShaderContext.h"
 
+#include <algorithm>
 #include <numeric>
 #include <random>
 

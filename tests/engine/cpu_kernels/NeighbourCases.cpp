@@ -4,6 +4,8 @@
 
 #include "cpu_context/GxTextureUnit.h"
 
+#include <algorithm>
+
 namespace kernel_cases {
 namespace {
 

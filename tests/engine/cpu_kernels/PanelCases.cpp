@@ -4,6 +4,7 @@
 
 #include "cpu_context/GxCPUShaderContext.h"
 
+#include <algorithm>
 #include <numbers>
 #include <utility>
 

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 #include <sanitizer/asan_interface.h>
 
+#include <algorithm>
 #include <list>
 #include <map>
 #include <random>

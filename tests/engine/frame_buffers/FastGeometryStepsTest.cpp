@@ -6,6 +6,7 @@
 #include "pixel_kernels/GatherKernels.h"
 #include "pixel_kernels/MirrorKernels.h"
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 

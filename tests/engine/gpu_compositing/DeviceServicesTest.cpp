@@ -16,6 +16,7 @@
 #include "support/TestClips.h"
 #include "zelcore/Exceptions.h"
 
+#include <algorithm>
 #include <cstring>
 #include <dlfcn.h>
 #include <fstream>

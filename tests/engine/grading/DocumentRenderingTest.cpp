@@ -9,6 +9,7 @@
 #include "support/DebugEntry.h"
 #include "support/FfmpegFilter.h"
 
+#include <algorithm>
 #include <thread>
 
 namespace DocumentRenderingTest {

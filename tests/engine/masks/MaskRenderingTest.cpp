@@ -3,6 +3,7 @@
 #include "masks/GxOpenGL.h"
 #include "support/OpenGLContext.h"
 
+#include <algorithm>
 #include <numbers>
 
 namespace MaskRenderingTest {

@@ -50,17 +50,21 @@ void ExpectState(const BitstreamUtils::H264ParseState& state, const Expected& ex
 } // namespace
 
 TEST(H264BitstreamParser, AgreesWithFfmpegAboutEncodedStreams) {
-    for (const char* clip : {"h264-full-range.h264", "h264-long.mxf", "avci100.mxf"}) {
+    struct Clip {
+        const char* name;
+        uint32_t rateNumerator, rateDenominator; ///< of bare streams ffmpeg 7 tells the rate of fields
+    };
+    for (const auto& [clip, numerator, denominator] :
+         {Clip{"h264-full-range.h264", 30000, 1001}, {"h264-long.mxf", 25, 1}, {"avci100.mxf", 25, 1}}) {
         SCOPED_TRACE(clip);
         auto stream = test_support::ReadFfmpegStream(test_support::Clip(clip), 1);
         size_t offset = 0;
         const std::vector<uint8_t> sps = FirstSps(stream.packets.at(0), offset);
         Parser parser;
         ASSERT_TRUE(parser.ParseSequenceParameterSet(sps.data(), static_cast<uint32_t>(sps.size())));
-        ExpectState(*parser.GetParseState(),
-                    {static_cast<uint32_t>(stream.width), static_cast<uint32_t>(stream.height),
-                     std::string(clip) == "avci100.mxf", static_cast<uint32_t>(stream.bitDepth),
-                     static_cast<uint32_t>(stream.rateNumerator), static_cast<uint32_t>(stream.rateDenominator)});
+        ExpectState(*parser.GetParseState(), {static_cast<uint32_t>(stream.width), static_cast<uint32_t>(stream.height),
+                                              std::string(clip) == "avci100.mxf",
+                                              static_cast<uint32_t>(stream.bitDepth), numerator, denominator});
         EXPECT_EQ(parser.GetParseState()->IsVideoFullRange(), stream.isFullRange);
     }
 }

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace PictureDescriptorAnalysisTest {
 using namespace Zarquin;
 using namespace test_support;

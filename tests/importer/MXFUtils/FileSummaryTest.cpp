@@ -20,11 +20,11 @@ TEST(FileSummary, AgreesWithFfprobe) {
     ASSERT_TRUE(GetFileSummary(HSX::FromSystemPath(path), summary));
     EXPECT_EQ(summary.mFileName, u"prores.mxf");
     EXPECT_EQ("0x" + MSDK::Pro::Utils::wstringToString(summary.mUMID),
-              probed["format"]["tags"]["material_package_umid"]);
+              probed["format"]["tags"]["material_package_umid"].get<std::string>());
     EXPECT_EQ(summary.mStartTimecode, 3600 * 24) << "01:00:00:00";
     const uint64_t key = std::stoull(probed["packets"][0]["pos"].get<std::string>());
     EXPECT_GT(summary.mEssenceOffset, key);
-    EXPECT_EQ(std::to_string(summary.mEssenceLength), probed["packets"][0]["size"]);
+    EXPECT_EQ(std::to_string(summary.mEssenceLength), probed["packets"][0]["size"].get<std::string>());
 
     EXPECT_FALSE(GetFileSummary(u"/none", summary));
     EXPECT_NE(GetFileUMID(u"/none"), GetFileUMID(u"/none"));

@@ -91,7 +91,7 @@ TEST(MetadataLookups, AgreeWithFfprobe) {
             if (stream["codec_type"] == "video") {
                 hasPicture = true;
                 ASSERT_TRUE(FindPictureTrack(preface));
-                EXPECT_EQ(ToText(*FindPictureTrack(preface)->editRate()), stream["r_frame_rate"]);
+                EXPECT_EQ(ToText(*FindPictureTrack(preface)->editRate()), stream["r_frame_rate"].get<std::string>());
                 EXPECT_EQ(FindPictureDescriptor(metadata)->storedWidth()->value(), stream["width"]);
             } else {
                 hasSound = true;

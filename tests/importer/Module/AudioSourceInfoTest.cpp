@@ -33,7 +33,7 @@ TEST(AudioSourceInfo, AgreesWithFfprobe) {
         for (const auto& stream : probe["streams"]) {
             if (stream["codec_type"] != "audio") continue;
             EXPECT_EQ(info->mNumChannels, stream["channels"]);
-            EXPECT_EQ(std::to_string(info->mSampleRate), stream["sample_rate"]);
+            EXPECT_EQ(std::to_string(info->mSampleRate), stream["sample_rate"].get<std::string>());
             EXPECT_EQ(info->mBitsPerSample, stream["bits_per_sample"]);
             EXPECT_NEAR(static_cast<double>(info->mDurationInSamples) / info->mSampleRate,
                         std::stod(stream["duration"].get<std::string>()), 0.0001);

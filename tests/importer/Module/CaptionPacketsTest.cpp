@@ -12,6 +12,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace CaptionPacketsTest {
 using namespace Zarquin;
 using mxf_testing::AncValue;
