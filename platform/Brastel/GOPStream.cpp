@@ -34,7 +34,8 @@ constexpr SequenceHeaderUnit kSequenceHeaderUnits[] = {
     {AV_CODEC_ID_MPEG4, 0xf0, 0x20},
 };
 
-/// Parameters that the pictures name by a number may stand anywhere; others stand before the first picture.
+/// In these codecs each picture names its parameters by a number, and they may stand anywhere before it.
+bool AreParametersNumbered(AVCodecID codec) { return codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC; }
 bool HoldsNumberedParameters(uint8_t unit, AVCodecID codec) {
     constexpr int kH264Sets[] = {Pakrill::kH264SequenceParameterSet, 8, 13}, kHEVCSets[] = {32, 33, 34};
     return codec == AV_CODEC_ID_H264 ? std::ranges::count(kH264Sets, unit & Pakrill::kH264UnitMask) > 0
@@ -94,7 +95,7 @@ bool bufstream::Open(AVCodecID codec) {
 
 void bufstream::SetSequenceHeader(std::span<const uint8_t> streamStart, AVCodecID codec) {
     mHeader.clear();
-    const bool areNumbered = codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC;
+    const bool areNumbered = AreParametersNumbered(codec);
     for (size_t at = Pakrill::FindNextUnit(streamStart, 0), next; at < streamStart.size(); at = next) {
         next = Pakrill::FindNextUnit(streamStart, at);
         if (!areNumbered && EndsSequenceHeader(streamStart[at], codec)) break;
@@ -144,9 +145,11 @@ bool bufstream::Feed() {
         ++mNext;
         return true;
     }
-    const bool lacksHeader = !std::exchange(mHasBegun, true) && !HoldsSequenceHeader(picture, mContext->codec_id);
+    // Some groups repeat only a part of the numbered ones. What they bring themselves replaces what stands before it.
+    const bool isHeaderUsed = !std::exchange(mHasBegun, true) && (AreParametersNumbered(mContext->codec_id) ||
+                                                                  !HoldsSequenceHeader(picture, mContext->codec_id));
     const std::span<const uint8_t> header =
-        lacksHeader ? std::span<const uint8_t>(mHeader) : std::span<const uint8_t>();
+        isHeaderUsed ? std::span<const uint8_t>(mHeader) : std::span<const uint8_t>();
     if (!mPacket) mPacket.reset(av_packet_alloc());
     if (!mPacket || av_new_packet(mPacket.get(), static_cast<int>(header.size() + picture.size())) < 0) return false;
     std::ranges::copy(header, mPacket->data);

@@ -198,32 +198,41 @@ bool HoldsParameters(std::string_view clip, const uint8_t* unit) {
     return unit[0] == kSequence || (unit[0] == kExtension && unit[1] >> 4 < kPictureExtension);
 }
 
-/// Only the first picture keeps them.
-void RemoveParameters(const std::string& clip, std::vector<AccessUnit>& pictures) {
+/// Only the first picture keeps them, except for units that begin with this byte.
+void RemoveParameters(const std::string& clip, std::vector<AccessUnit>& pictures, int repeated = -1) {
     constexpr Bytes::value_type kStartCode[] = {0, 0, 1};
     for (AccessUnit& picture : std::span(pictures).subspan(1)) {
         Bytes rest;
         for (auto at = picture.bytes.begin(), end = at; at != picture.bytes.end(); at = end) {
             end = std::search(at + 3, picture.bytes.end(), std::begin(kStartCode), std::end(kStartCode));
-            if (!HoldsParameters(clip, &at[at[2] == 0 ? 4 : 3])) rest.insert(rest.end(), at, end);
+            const uint8_t* unit = &at[at[2] == 0 ? 4 : 3];
+            if (*unit == repeated || !HoldsParameters(clip, unit)) rest.insert(rest.end(), at, end);
         }
         picture.bytes = std::move(rest);
     }
 }
 
 TEST(ClipShapes, GroupsWithoutParametersHaveThoseOfTheFirstPicture) {
+    constexpr int kH264Sequence = 0x67, kHEVCSequence = 33 << 1;
     const struct {
         const char* clip;
         size_t frames;
         bool isOrderIndexed = true;
-    } cases[] = {{"ntsc-non-drop.mxf", 43},       {"h264-open.h264", 45}, {"h264-open.h264", 45, false},
-                 {"h264-closed.h264", 36, false}, {"hevc.hevc", 25},      {"hevc.hevc", 25, false}};
+        int repeated = -1;
+    } cases[] = {{"ntsc-non-drop.mxf", 43},
+                 {"h264-open.h264", 45},
+                 {"h264-open.h264", 45, false},
+                 {"h264-closed.h264", 36, false},
+                 {"hevc.hevc", 25},
+                 {"hevc.hevc", 25, false},
+                 {"h264-open.h264", 45, true, kH264Sequence},
+                 {"hevc.hevc", 25, true, kHEVCSequence}};
     const HostedImporter importer;
     for (const auto& test : cases) {
-        SCOPED_TRACE(test.clip + std::to_string(test.isOrderIndexed));
+        SCOPED_TRACE(test.clip + std::to_string(test.isOrderIndexed) + std::to_string(test.repeated));
         const TemporaryFolder folder;
         Footage footage(test.clip, test.frames);
-        RemoveParameters(test.clip, footage.units);
+        RemoveParameters(test.clip, footage.units, test.repeated);
         // ffmpeg marks key frames by the parameters in them, and does not note the order of H.264.
         for (AccessUnit& picture : std::span(footage.units).subspan(1))
             if (picture.isKey) picture.flags = 0;
