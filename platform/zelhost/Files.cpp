@@ -103,6 +103,10 @@ void CopyClip(const Clip& clip, const std::string& folder) {
     if (!zelcore::utility::FileUtils::DirectoryExists(target)) throw std::runtime_error(folder + ": is no folder");
     const std::u16string name = HSX::PathUtils::GetFullFilePart(clip.GetHostPath());
     const std::u16string destination = GetDestination(clip, HSX::PathUtils::CombinePaths(target, name));
+    // An importer replaces the file that its host names. The user named a folder: only an earlier copy may go.
+    if (zelcore::utility::FileUtils::FileOrDirExists(destination) &&
+        HSX::File::CopyToFreeName(clip.GetHostPath(), destination) < 0)
+        throw std::runtime_error(HSX::ToSystemPath(destination) + ": is there already, and stays");
 
     host::CopyRecord record{};
     record.instance = clip.GetInstance();

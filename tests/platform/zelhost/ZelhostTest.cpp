@@ -189,10 +189,18 @@ TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
     EXPECT_EQ(Run("captions {}/clip").output, "10  708  96 69\n20  708  96 69\n");
 
     std::filesystem::create_directory(mFolder / "target");
-    EXPECT_EQ(Run("copy {}/clip {}/target 2>/dev/null").output, (mFolder / "target/clip.copy") + "\n");
-    std::string copied;
-    std::ifstream(mFolder / "target/clip.copy") >> copied;
-    EXPECT_EQ(copied, "synthetic");
+    const auto readCopy = [&] {
+        std::string copied;
+        std::ifstream(mFolder / "target/clip.copy") >> copied;
+        return copied;
+    };
+    for (int time = 0; time < 2; ++time) {
+        EXPECT_EQ(Run("copy {}/clip {}/target 2>/dev/null").output, (mFolder / "target/clip.copy") + "\n");
+        EXPECT_EQ(readCopy(), "synthetic");
+    }
+    std::ofstream(mFolder / "target/clip.copy") << "another's";
+    EXPECT_THAT(Run("copy {}/clip {}/target 2>&1").output, HasSubstr("/target/clip.copy: is there already"));
+    EXPECT_EQ(readCopy(), "another's");
 }
 
 TEST_F(Zelhost, WritesOverNoFileOfTheClip) {
