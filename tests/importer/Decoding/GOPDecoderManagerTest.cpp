@@ -1,5 +1,6 @@
 #include "Decoding/GOPDecoderManager.h"
 
+#include "Brastel/MainConceptDecoder.h"
 #include "host/HostReports.h"
 #include "importer/support/LongGOPClip.h"
 #include "mxf/testing/MxfTestWriter.h"
@@ -188,6 +189,23 @@ TEST(GOPDecoderManager, SteppingForwardsReadsAndDecodesEachPictureOnce) {
     for (int64_t frame = 0; frame < kFrames; ++frame) EXPECT_TRUE(clip->FetchFrame(frame));
     EXPECT_EQ(counts.unitsRead, kFrames);
     EXPECT_EQ(counts.framesStashed, kFrames);
+}
+
+TEST(GOPDecoderManager, JumpingAboutInAClipTakesFewDecoders) {
+    auto& settings = zelcore::debug::DebugDatabase::Instance();
+    settings.SetEntry("GOPDecoderManager.DecodeFullGOP", "false"); // each group rests after its first picture
+    const SmallClip small;
+    const auto clip = small.Open();
+    for (int64_t frame = 0; frame < kFrames; frame += kGroup) {
+        EXPECT_TRUE(clip->FetchFrame(frame));
+        zelcore::threads::ThreadPool::WaitUntilAllRest();
+    }
+    settings.RemoveEntry("GOPDecoderManager.DecodeFullGOP");
+    clip->file->EndWorkForLater();
+    std::vector<std::shared_ptr<bufstream>> decoders;
+    const auto key = static_cast<int32_t>(clip->state->GetImporterID());
+    while (auto decoder = MainConceptDecoder::sDecoderPool.BorrowInstance(key)) decoders.push_back(std::move(decoder));
+    EXPECT_EQ(decoders.size(), 3u) << "two that rest, and one at work";
 }
 
 /// While it lives, the host's cache holds few pictures of the small clip.

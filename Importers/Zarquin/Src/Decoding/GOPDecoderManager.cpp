@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <map>
 #include <ranges>
 #include <string>
 
@@ -64,19 +65,24 @@ private:
 };
 AllGroups gGroups;
 
-/// Each keeps the pictures of its decoder. All together may take a part of what the host grants its cache.
+/** Each keeps the pictures of its decoder. All together may take a part of what the host grants its cache. Those of one
+ *  file are few: who jumps about in a clip rarely comes back, and new decoders cost more than ones that are used again.
+ */
 void LimitRestingGroups() {
     constexpr double kMostGroups = 16, kPicturesOfAGroup = 16, kPartOfCache = 4;
+    constexpr int kMostGroupsOfFile = 2;
     const std::vector<Decoder> groups = gGroups.Get();
+    std::map<const MediaFileDescriptor*, int> groupsOfFile;
     double used = 0;
     for (const Decoder& group : std::views::reverse(groups)) {
         if (!group->IsResting()) continue;
         const bool isFirst = used == 0;
         const auto capacity = static_cast<double>(std::max<uint64_t>(group->GetCacheCapacity(), 1));
         used += std::max(1 / kMostGroups, kPicturesOfAGroup * kPartOfCache / capacity);
-        if (isFirst || used <= 1) continue;
+        const auto file = group->GetFile();
+        if (++groupsOfFile[file.get()] <= kMostGroupsOfFile && (isFirst || used <= 1)) continue;
         group->EndRest();
-        if (const auto file = group->GetFile()) file->GetGOPDecoderManager().ServiceQueue();
+        if (file) file->GetGOPDecoderManager().ServiceQueue();
     }
 }
 
