@@ -1,10 +1,12 @@
 #include "Decoding/GOPDecoderDeprecated.h"
 #include "importer/support/LongGOPClip.h"
 #include "support/TestClips.h"
+#include "zelcore/Debug.h"
 #include "zelcore/ResultCodes.h"
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <optional>
 #include <thread>
 
@@ -54,5 +56,22 @@ TEST(MediaFileGOPFramesThreads, WhoWaitsGetsTheFrameWhateverBecomesOfTheOtherDec
         EXPECT_TRUE(picture);
         EXPECT_TRUE(clip.IsIdle());
     }
+}
+
+TEST(MediaFileGOPFrames, APictureOfALongGroupComesWithoutAllThatFollow) {
+    auto& settings = zelcore::debug::DebugDatabase::Instance();
+    settings.SetEntry("host.FrameCacheMegabytes", "1"); // less than a group
+    const LongGOPClip clip(test_support::Clip("mpeg2-long-groups.mxf"), {"mpg2"_codec, "yv17"_format, 96, 64}, 537);
+    std::atomic<int> stashed = 0;
+    zelcore::debug::SetTraceLevel("Zarquin", 7);
+    zelcore::debug::SetTraceSink(
+        [&](const char*, int, std::string_view text) { stashed += text.find("Stashing frame") != text.npos; });
+    EXPECT_TRUE(clip.FetchFrame(5));
+    EXPECT_LE(stashed, 40);
+    for (const int64_t frame : {100, 257, 256, 99}) EXPECT_TRUE(clip.FetchFrame(frame)) << frame;
+    EXPECT_TRUE(clip.IsIdle());
+    zelcore::debug::SetTraceSink({});
+    zelcore::debug::SetTraceLevel("Zarquin", 0);
+    settings.RemoveEntry("host.FrameCacheMegabytes");
 }
 } // namespace MediaFileGOPFramesTest

@@ -80,6 +80,8 @@ private:
 
     // Decoding
     int32_t DecodePictures();
+    /// So many pictures that nobody asked for may come before and behind the requested one.
+    int64_t GetRoomInCache() const;
     /// The frame that a decoded picture is. `groupStart` is the stored position of the latest group header, if any.
     int64_t MapOutputFrame(const Picture& picture, std::optional<int64_t> groupStart, int32_t temporalReference) const;
     /// False when the decoder's current picture cannot be had.

@@ -94,8 +94,10 @@ public:
     void Cancel(int64_t frame);
     /// Nobody wants any frame that was taken on.
     bool IsGivenUp();
-    /// When nobody wants `frame` or another one, and there is no time for later ones, they are no longer in flight.
-    bool LetGoOfRest(int64_t frame);
+    /// When nobody else wants the frame, it is no longer in flight.
+    bool LetGo(int64_t frame);
+    /// When nobody wants `frame` or another one, and there is no time or no room for later ones, they aren't either.
+    bool LetGoOfRest(int64_t frame, bool hasRoom);
 
     /** Ends all frames. `complete` gets each one first, while it is still in flight, unless another decoder ended it
      *  (`isInFlight`); `isLeft`: the host counts on this decoder to hear of it. */

@@ -11,6 +11,7 @@
 #include "zelcore/Strings.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 
 namespace Zarquin {
@@ -18,6 +19,8 @@ namespace Zarquin {
 namespace {
 
 constexpr uint32_t kBlack = 0xFF000000;
+/// Decoded at once.
+constexpr int64_t kFewPictures = 24;
 constexpr const char* kSubstitutionText =
     "$$$/Halvorn/Zarquin/FrameSubstitutionError=Error retrieving frame @0 at time @1 from the file: @2, substituting "
     "frame @3";
@@ -51,9 +54,13 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
     PictureReferences references(mEssenceDescriptor->mCodec, std::move(stored), mLeadIn.GetOwnUnits(mCompressedData));
     mLeadIn.Decode(*decoder, references);
     std::optional<int64_t> groupStart;
-    int64_t frame = 0;
+    int64_t frame = 0, needed = 0, forLater = 0;
+    const int64_t room = GetRoomInCache();
     for (const Picture& picture : mPictures) {
-        if (mGroup.LetGoOfRest(mRequestedFrame)) break;
+        ++(mDecodedFrames.contains(mRequestedFrame) ? forLater : needed);
+        // Who waits does so until this ends. Yet few steps should begin anew.
+        const int64_t most = mSynchronousOrigin ? std::min(room, std::max(2 * needed, kFewPictures)) : room;
+        if (mGroup.LetGoOfRest(mRequestedFrame, forLater <= most)) break;
         if (mGroup.IsGivenUp()) {
             ZEL_TRACE("Zarquin", 8,
                       "DecodeGOP (frame " << mRequestedFrame
@@ -66,6 +73,8 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
         if (startsGroup == 1) groupStart = picture.position;
         if (isDecoded) {
             frame = MapOutputFrame(picture, groupStart, temporalReference);
+            // Others would be driven out.
+            if (std::abs(frame - mRequestedFrame) > room && mGroup.LetGo(frame)) continue;
             isDecoded = CachePicture(*decoder, frame);
         }
         if (isDecoded) {
@@ -76,6 +85,13 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
         }
     }
     return mDecodedFrames.contains(mRequestedFrame) ? host::kNoError : host::kOperationFailed;
+}
+
+int64_t GOPDecoderDeprecated::GetRoomInCache() const {
+    constexpr uint64_t kPartOfCache = 4;
+    return static_cast<int64_t>(
+        Importer::HostFrames::GetCapacity({mFrameSize.mWidth, mFrameSize.mHeight, mEssenceDescriptor->mPixelFormat}) /
+        kPartOfCache);
 }
 
 int64_t GOPDecoderDeprecated::MapOutputFrame(const Picture& picture, std::optional<int64_t> groupStart,

@@ -136,9 +136,16 @@ bool GroupsInFlight::Group::IsGivenUp() {
     return mIsCancelled && mFrames.empty();
 }
 
-bool GroupsInFlight::Group::LetGoOfRest(int64_t frame) {
+bool GroupsInFlight::Group::LetGo(int64_t frame) {
+    const ScopedLock lock(mAll.mMutex, "LetGo");
+    if (IsWantedByOthers(frame)) return false;
+    if (mFrames.erase(frame) > 0) mAll.mFrames.erase(GetInFlight(frame));
+    return true;
+}
+
+bool GroupsInFlight::Group::LetGoOfRest(int64_t frame, bool hasRoom) {
     const ScopedLock lock(mAll.mMutex, "LetGoOfRest");
-    const bool isWanted = mEndsBefore == mAll.mEndsOfWorkForLater || mFrames.contains(frame) ||
+    const bool isWanted = (hasRoom && mEndsBefore == mAll.mEndsOfWorkForLater) || mFrames.contains(frame) ||
                           std::ranges::any_of(mFrames, [&](int64_t each) { return IsWantedByOthers(each); });
     if (!isWanted) EraseUnwanted();
     return !isWanted;
