@@ -64,8 +64,11 @@ TEST(MediaFileGOPFrames, APictureOfALongGroupComesWithoutAllThatFollow) {
     const LongGOPClip clip(test_support::Clip("mpeg2-long-groups.mxf"), {"mpg2"_codec, "yv17"_format, 96, 64}, 537);
     std::atomic<int> stashed = 0;
     zelcore::debug::SetTraceLevel("Zarquin", 7);
-    zelcore::debug::SetTraceSink(
-        [&](const char*, int, std::string_view text) { stashed += text.find("Stashing frame") != text.npos; });
+    zelcore::debug::SetTraceSink([&](const char*, int, std::string_view text) {
+        const bool isStashed = text.find("Stashing frame") != text.npos;
+        // Other clips need the cache too.
+        if (isStashed && ++stashed == 20) host::FrameCache::Instance().PurgeImporter(clip.state->GetImporterID());
+    });
     EXPECT_TRUE(clip.FetchFrame(5));
     EXPECT_LE(stashed, 40);
     for (const int64_t frame : {100, 257, 256, 99}) EXPECT_TRUE(clip.FetchFrame(frame)) << frame;

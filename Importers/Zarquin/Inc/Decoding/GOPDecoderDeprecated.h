@@ -11,6 +11,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 class MainConceptDecoder;
@@ -48,6 +49,8 @@ public:
     /** kNoError when the requested frame was decoded; kNothingToDo when all was cancelled; kNoDecoder. A frame that
      *  failed, or refers to one that did, is replaced by its neighbour, and the user told. */
     int32_t DecodeGOP();
+    /// For a caller that waits, once it is decoded: other clips may have driven it out of the cache already.
+    host::QPixReference TakeRequestedPicture() { return std::move(mRequestedPicture); }
     /// Gives the whole group up, but for frames that somebody waits for.
     void CancelFrameInGOP(int64_t frame);
     /// Puts a black picture in the place of a frame that is not written yet.
@@ -105,6 +108,7 @@ private:
     int64_t mRequestedFrame = 0;
     std::vector<Picture> mPictures; ///< to decode, in stored order
     std::set<int64_t> mDecodedFrames;
+    host::QPixReference mRequestedPicture;
     GroupsInFlight::Group mGroup;
 };
 

@@ -111,7 +111,7 @@ bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t fra
         ZEL_TRACE("Zarquin", 7, "Discarding frame " << frame << " as it's outside the reported duration of the clip.");
         return true;
     }
-    const host::QPixReference picture = TransferPicture(
+    host::QPixReference picture = TransferPicture(
         *mEssenceDescriptor, decoder, static_cast<int32_t>(mFrameSize.mWidth), static_cast<int32_t>(mFrameSize.mHeight),
         decoder.GetDecodeBufferHeight(), [&] { return decoder.TransferCurrentPicture(); });
     if (!picture) return false;
@@ -119,6 +119,7 @@ bool GOPDecoderDeprecated::CachePicture(MainConceptDecoder& decoder, int64_t fra
               zelcore::string::UTF16ToUTF8String(mMediaFileDescriptor->mFilePath)
                   << " : Stashing frame " << frame << " in cache");
     mHostFrames.Add(picture.get(), frame);
+    if (mSynchronousOrigin && frame == mRequestedFrame) mRequestedPicture = std::move(picture);
     return true;
 }
 

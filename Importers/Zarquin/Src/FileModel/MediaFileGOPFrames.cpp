@@ -64,7 +64,8 @@ QPixHandle MediaFileDescriptor::DecodeGOPFrame(int64_t frame, uint32_t width, ui
         if (result == host::kNoError) decoder.DecodeGOP();
         const bool wasInFlight = result == host::kFrameInFlight &&
                                  WaitForFrameInFlight(GetGroupsInFlight(), decoder.InFlight(frame), deadline);
-        host::QPixReference picture = frames.Find(frame, {width, height, essence->mPixelFormat});
+        host::QPixReference picture = decoder.TakeRequestedPicture();
+        if (!picture) picture = frames.Find(frame, {width, height, essence->mPixelFormat});
         // The other decoder may have been given up.
         if (picture || !wasInFlight || Clock::now() >= deadline) return picture.release();
     }
