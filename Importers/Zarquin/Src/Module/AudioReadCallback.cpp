@@ -41,7 +41,7 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
         if (result != host::kNoError && result != MediaFileDescriptor::kSilenceInserted) return result;
         if (static_cast<uint32_t>(read) < ownCount || file->IsGrowing())
             count = std::min(count, static_cast<uint32_t>(read)); // the rest may come yet
-        else
+        else if (ownCount < count)
             std::memset(target + fileWidth * ownCount, 0, fileWidth * (count - ownCount));
         if (!isWhole) SV_InterleaveAudioData(scratch.GetData(), buffer + column, fileWidth, width, count);
         column += fileWidth;
