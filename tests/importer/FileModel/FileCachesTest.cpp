@@ -16,7 +16,7 @@ TEST(FileCaches, AnEntryLastsAsLongAsTheFileIsUnchanged) {
 
     LookupTableMap<std::shared_ptr<int>> table;
     const auto insert = [&](const std::u16string& file, int value) {
-        table.Insert(file, FileStamp::Read(file), std::make_shared<int>(value));
+        table.Insert(file, HSX::FileStamp::Read(file), std::make_shared<int>(value));
     };
     EXPECT_EQ(table.Find(path), nullptr);
     insert(path, 1);

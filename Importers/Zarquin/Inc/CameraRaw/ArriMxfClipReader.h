@@ -3,7 +3,7 @@
 #include "ArriImageSdk/Transform.h"
 #include "CameraRaw/ArriClipFile.h"
 #include "CameraRaw/ArriRawSourceSettings.h"
-#include "FileModel/FileStamp.h"
+#include "HSX/FileStamp.h"
 #include "SharedSlot.h"
 #include "zelcore/Threads.h"
 
@@ -83,7 +83,7 @@ private:
     /// Guards all members. The library reads through the callback, so every call that may read is made under it too.
     mutable zelcore::threads::RecursiveMutex mMutex;
     const std::u16string mPath;
-    FileStamp mStamp; ///< of the file that was read
+    HSX::FileStamp mStamp; ///< of the file that was read
     std::unique_ptr<ArriClipFile> mClipFile;
     SharedSlot<arrimxf_file_t> mFile; ///< asked for with every request, which must not wait for a frame being read
     ArriImageSdk::Metadata::MetaElementPtr mClipMetadata;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "FileModel/FileStamp.h"
+#include "HSX/FileStamp.h"
 #include "HSX/Singleton.h"
 #include "mxf/Forward.h"
 #include "zelcore/Threads.h"
@@ -24,21 +24,21 @@ public:
     virtual ~LookupTableMap() = default;
 
     /// Replaces what was stored for the path. `stamp` was read before the object was made.
-    void Insert(const std::u16string& path, const FileStamp& stamp, T value) {
+    void Insert(const std::u16string& path, const HSX::FileStamp& stamp, T value) {
         zelcore::threads::ScopedLock lock(mMutex);
         std::swap(mEntries[path].mValue, value); // the old object dies behind the lock
         mEntries[path].mStamp = stamp;
     }
     /// Empty when nothing is stored, or when the file has changed since.
     T Find(const std::u16string& path) const {
-        const FileStamp stamp = FileStamp::Read(path);
+        const HSX::FileStamp stamp = HSX::FileStamp::Read(path);
         return Find(path, &stamp);
     }
     /// The same for a recording that goes on, and for objects that follow it.
     T FindAnyTime(const std::u16string& path) const { return Find(path, nullptr); }
 
     /// What was stored for the file as it was at `from` holds at `to` too.
-    void Keep(const std::u16string& path, const FileStamp& from, const FileStamp& to) {
+    void Keep(const std::u16string& path, const HSX::FileStamp& from, const HSX::FileStamp& to) {
         zelcore::threads::ScopedLock lock(mMutex);
         const auto entry = mEntries.find(path);
         if (entry != mEntries.end() && entry->second.mStamp == from) entry->second.mStamp = to;
@@ -56,10 +56,10 @@ public:
 private:
     struct Entry {
         T mValue;
-        FileStamp mStamp;
+        HSX::FileStamp mStamp;
     };
 
-    T Find(const std::u16string& path, const FileStamp* stamp) const {
+    T Find(const std::u16string& path, const HSX::FileStamp* stamp) const {
         zelcore::threads::ScopedLock lock(mMutex);
         const auto entry = mEntries.find(path);
         if (entry == mEntries.end() || (stamp && entry->second.mStamp != *stamp)) return {};
@@ -97,6 +97,6 @@ class LinkedPackageTable final : public FileCache<LinkedPackageTable, const std:
 /// Takes a path out of all tables: another file lies there now.
 void ForgetFile(const std::u16string& path);
 /// The file looks different from outside, and has the same content.
-void KeepFile(const std::u16string& path, const FileStamp& from, const FileStamp& to);
+void KeepFile(const std::u16string& path, const HSX::FileStamp& from, const HSX::FileStamp& to);
 
 } // namespace Zarquin

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "CameraRaw/ArriRawSourceSettings.h"
-#include "FileModel/FileStamp.h"
 #include "FileModel/HDRMasterData.h"
 #include "FileModel/TrackAudioInfo.h"
 #include "FileModel/VideoFormatInfo.h"
 #include "FileModel/WideStringPair.h"
+#include "HSX/FileStamp.h"
 #include "SharedSlot.h"
 #include "mxf/Forward.h"
 #include "zelcore/Threads.h"
@@ -368,7 +368,7 @@ protected:
     bool mIsGeneratedRIP = false;          ///< made from the partitions that `mPartitionScanner` found
     std::atomic<bool> mIsComplete = false; ///< a footer partition was found
     std::atomic<int32_t> mEssenceContainerKind = 0, mEssenceContainerMapping = 3;
-    FileStamp mStamp;            ///< of the file, from before it was last read afresh
+    HSX::FileStamp mStamp;       ///< of the file, from before it was last read afresh
     bool mIsReplaced = false;    ///< while it was closed, see Change
     uint32_t mHeaderBodySID = 0; ///< 0 when the header partition holds no essence
     std::atomic<bool> mFailSafeArmed = false;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "FileModel/FileStamp.h"
+#include "HSX/FileStamp.h"
 #include "SharedSlot.h"
 #include "zelcore/Guid.h"
 #include "zelcore/Threads.h"
@@ -18,7 +18,8 @@ class GrowingFileMonitor;
  *  gets a new one. Held by shared pointer; any thread may call. */
 class MediaFileStatus : public std::enable_shared_from_this<MediaFileStatus> {
 public:
-    explicit MediaFileStatus(std::u16string path) : mFilePath(std::move(path)), mStamp(FileStamp::Read(mFilePath)) {}
+    explicit MediaFileStatus(std::u16string path)
+        : mFilePath(std::move(path)), mStamp(HSX::FileStamp::Read(mFilePath)) {}
 
     /** True while the path leads to the file that this is about: with the content that it had when somebody last asked,
      *  or continued by its recorder. A complete file is not continued. */
@@ -41,7 +42,7 @@ private:
     std::atomic<bool> mCompletionSignalled = false;
     zelcore::threads::RecursiveMutex mMutex{"MediaFileStatus"}; ///< guards what follows
     bool mFooterDetected = false;
-    FileStamp mStamp;                 ///< of the file when somebody last asked
-    std::optional<FileStamp> mTested; ///< when the footer was last looked for
-    zelcore::utility::Guid mSamples;  ///< stands for the file's content
+    HSX::FileStamp mStamp;                 ///< of the file when somebody last asked
+    std::optional<HSX::FileStamp> mTested; ///< when the footer was last looked for
+    zelcore::utility::Guid mSamples;       ///< stands for the file's content
 };

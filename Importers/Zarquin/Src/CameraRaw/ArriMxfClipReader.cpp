@@ -40,7 +40,7 @@ uint32_t ChooseColorSpace(const Metadata::MetaElement& clip) {
 
 ArriMxfClipReader::ArriMxfClipReader(std::u16string path)
     : mPath(std::move(path)),
-      mStamp(FileStamp::Read(mPath)),
+      mStamp(HSX::FileStamp::Read(mPath)),
       mClipFile(ArriClipFile::make(HSX::ToSystemPath(mPath), false)) {}
 
 bool ArriMxfClipReader::Open() {
@@ -91,7 +91,7 @@ void ArriMxfClipReader::CloseFile() {
 
 bool ArriMxfClipReader::ReopenFile() {
     if (mClipFile->IsOpen()) return true;
-    const FileStamp stamp = FileStamp::Read(mPath);
+    const HSX::FileStamp stamp = HSX::FileStamp::Read(mPath);
     try {
         mClipFile = ArriClipFile::make(HSX::ToSystemPath(mPath), false);
     } catch (const std::runtime_error&) {

@@ -31,7 +31,7 @@ void ForgetFile(const std::u16string& path) {
     DoWithAllTables([&](auto& table) { table.Erase(path); });
 }
 
-void KeepFile(const std::u16string& path, const FileStamp& from, const FileStamp& to) {
+void KeepFile(const std::u16string& path, const HSX::FileStamp& from, const HSX::FileStamp& to) {
     DoWithAllTables([&](auto& table) { table.Keep(path, from, to); });
 }
 

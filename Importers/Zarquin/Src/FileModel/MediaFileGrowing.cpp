@@ -125,11 +125,11 @@ void MediaFileDescriptor::CheckGrowingFileCompletion() {
 MediaFileDescriptor::Change MediaFileDescriptor::CatchUp() {
     ScopedLock lock(*mMutex, "CatchUp");
     if (mIsReplaced) return Change::replaced;
-    const FileStamp stamp = FileStamp::Read(mFilePath);
+    const HSX::FileStamp stamp = HSX::FileStamp::Read(mFilePath);
     const auto status = mMediaFileStatus.Get();
-    if (stamp == mStamp || stamp == FileStamp{}) return Change::none;
+    if (stamp == mStamp || stamp == HSX::FileStamp{}) return Change::none;
     if (status && !status->IsAboutFile()) return Change::replaced;
-    const bool isUnchanged = mStamp == FileStamp{} || stamp.LooksUnwritten(mStamp);
+    const bool isUnchanged = mStamp == HSX::FileStamp{} || stamp.LooksUnwritten(mStamp);
     mStamp = stamp;
     if (isUnchanged) return Change::none;
     ReadAfresh();

@@ -88,7 +88,7 @@ void MediaFileDescriptor::OpenReaders(bool smallBlocks) {
         if (asyncReader->Open(mFilePath) >= 0) mAsyncFileReader.Set(std::move(asyncReader));
     }
     if (mReader) return;
-    if (!mMediaFileStatus) mStamp = FileStamp::Read(mFilePath);
+    if (!mMediaFileStatus) mStamp = HSX::FileStamp::Read(mFilePath);
     mDataSource = CreateCustomFileDataSource(mFilePath, GetBlockSize(smallBlocks));
     if (mDataSource->GetFileSize() == 0) return;
     mReader.Set(std::make_shared<CustomReader>(mDataSource, MXFUtils::GetDictionary()));
@@ -304,7 +304,7 @@ void MediaFileDescriptor::InitializeIndexTable(uint32_t bodySID, bool speculativ
             std::make_shared<IndexTable>(mFilePath, mPartitionScanner, bodySID, mStartPosition, isICR, speculative);
     }
     if (codec != 0) indexTable->SetCodec(codec);
-    const FileStamp stamp = mStamp;
+    const HSX::FileStamp stamp = mStamp;
     lock.Unlock(); // the table reads through a file of its own, which may take long
     ZEL_TRACE("Zarquin.IndexTable", 6,
               (isNew ? "Building" : "Refreshing") << " the index of " << UTF16ToUTF8String(mFilePath));

@@ -38,7 +38,7 @@ zelcore::utility::Guid ReadSamples(const std::u16string& path, uint64_t size) {
 
 bool MediaFileStatus::IsAboutFile() {
     zelcore::threads::ScopedLock lock(mMutex, "IsAboutFile");
-    const FileStamp stamp = FileStamp::Read(mFilePath);
+    const HSX::FileStamp stamp = HSX::FileStamp::Read(mFilePath);
     if (stamp == mStamp) return true;
     const bool looksUnwritten = stamp.LooksUnwritten(mStamp);
     const bool mayBeContinued = !mFooterDetected && stamp.mFile == mStamp.mFile && stamp.mSize >= mStamp.mSize;

@@ -107,7 +107,7 @@ std::u16string GetStateOfFiles(Paths files) {
     zelcore::utility::HashValueMixerState state;
     std::ranges::sort(files);
     for (const std::u16string& file : files) {
-        const FileStamp stamp = FileStamp::Read(file);
+        const HSX::FileStamp stamp = HSX::FileStamp::Read(file);
         zelcore::utility::UpdateHashState(state, file.data(), file.size() * sizeof(char16_t));
         zelcore::utility::UpdateHashState(state, &stamp, sizeof(stamp));
     }
@@ -118,7 +118,7 @@ bool MayHoldPackage(const std::u16string& path, const Paths& packages) {
     const auto table = LinkedPackageTable::Instance();
     auto known = table->Find(path);
     if (!known) {
-        const FileStamp stamp = FileStamp::Read(path);
+        const HSX::FileStamp stamp = HSX::FileStamp::Read(path);
         const HSX::ReadWatch reads;
         known = std::make_shared<const std::u16string>(ReadLinkedPackages(path));
         if (!reads.HasSeenFailure()) table->Insert(path, stamp, known);

@@ -5,10 +5,10 @@
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
 #include "Decoding/GOPDecoderManager.h"
-#include "FileModel/FileStamp.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "FileModel/OperationalPatterns.h"
+#include "HSX/FileStamp.h"
 #include "HSX/ReadWatch.h"
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
@@ -343,7 +343,7 @@ std::string Zarquin::Description::GetSoundIdentity() const {
     UpdateHashState(state, pictures.data(), pictures.size());
     for (const auto& segment : Segments())
         for (int32_t i = 0; const auto file = segment->GetFileDescriptor(i); ++i) {
-            const FileStamp stamp = FileStamp::Read(file->mFilePath);
+            const HSX::FileStamp stamp = HSX::FileStamp::Read(file->mFilePath);
             UpdateHashState(state, &stamp, sizeof(stamp));
         }
     return GetHashResult(state).AsUTF8String();

@@ -1,9 +1,10 @@
-#include "FileModel/FileStamp.h"
+#include "HSX/FileStamp.h"
 
 #include "HSX/File.h"
 
 #include <sys/stat.h>
 
+namespace HSX {
 namespace {
 
 uint64_t GetNanoseconds(const timespec& time) {
@@ -13,9 +14,13 @@ uint64_t GetNanoseconds(const timespec& time) {
 
 } // namespace
 
-FileStamp FileStamp::Read(const std::u16string& path) {
+FileStamp FileStamp::Read(const std::u16string& path) { return Read(ToSystemPath(path)); }
+
+FileStamp FileStamp::Read(const std::string& systemPath) {
     struct stat status;
-    if (stat(HSX::ToSystemPath(path).c_str(), &status) != 0) return {};
+    if (stat(systemPath.c_str(), &status) != 0) return {};
     return {status.st_ino, static_cast<uint64_t>(status.st_size), GetNanoseconds(status.st_mtim),
             GetNanoseconds(status.st_ctim)};
 }
+
+} // namespace HSX
