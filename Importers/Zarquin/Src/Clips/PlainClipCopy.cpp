@@ -1,0 +1,128 @@
+#include "Clips/PlainClipCopy.h"
+
+#include "Clips/ParentMediaContainer.h"
+#include "HSX/Paths.h"
+#include "host/HostRecords.h"
+#include "zelcore/FileUtils.h"
+#include "zelcore/ResultCodes.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <iterator>
+#include <set>
+
+namespace Zarquin {
+
+using HSX::PathUtils;
+using zelcore::utility::FileUtils;
+
+namespace {
+
+/// The sound of most clips lies in their video file, which the segment names twice then.
+std::vector<std::u16string> GetMembers(const MediaSegment& segment) {
+    std::vector<std::u16string> paths, members;
+    segment.GetFilePaths(paths);
+    std::ranges::copy_if(paths, std::back_inserter(members),
+                         [&](const std::u16string& path) { return std::ranges::find(members, path) == members.end(); });
+    return members;
+}
+
+/// A file of the clip.
+struct Member {
+    std::u16string mPath;
+    size_t mSegment; ///< the count of segments for what belongs to all
+};
+
+std::vector<Member> GetMembers(const ParentMediaContainer& container) {
+    std::vector<Member> members;
+    const size_t segments = container.mSegments.size();
+    for (size_t i = 0; i < segments; ++i)
+        for (const std::u16string& path : GetMembers(*container.mSegments[i])) members.push_back({path, i});
+    for (const std::u16string& path : container.mSegmentLists) members.push_back({path, segments});
+    return members;
+}
+
+/// The same name for a member of the copy, with what was changed in the clip's name.
+std::u16string RenameMember(const std::u16string& member, const std::u16string& from, const std::u16string& to) {
+    std::u16string name = PathUtils::GetFilePart(member);
+    const std::u16string extension = PathUtils::GetFullFilePart(member).substr(name.size());
+    for (size_t place = 0; !from.empty() && (place = name.find(from, place)) != name.npos; place += to.size())
+        name.replace(place, from.size(), to);
+    return name + extension;
+}
+
+constexpr const char16_t* kClipIndex = u"INDEX.MIF";
+
+/// The host may have the file replaced that it names, but not one of the clip's or one that has other names.
+bool MayBeReplaced(const std::u16string& path, const std::vector<Member>& members) {
+    namespace fs = std::filesystem;
+    const fs::path file = HSX::ToSystemPath(path);
+    std::error_code error;
+    return !fs::is_symlink(file, error) && fs::hard_link_count(file, error) <= 1 &&
+           std::ranges::none_of(members, [&](const Member& member) {
+               return fs::equivalent(file, HSX::ToSystemPath(member.mPath), error);
+           });
+}
+
+} // namespace
+
+std::vector<std::u16string> GetPlainClipFiles(const ParentMediaContainer& container) {
+    std::vector<std::u16string> files;
+    for (const Member& member : GetMembers(container)) files.push_back(member.mPath);
+    return files;
+}
+
+std::u16string GetPlainCopyDestinationPath(const host::FileCopyRequest& request,
+                                           const ParentMediaContainer& container) {
+    if (container.mSegmentLists.empty()) return request.destination;
+    std::u16string folder = PathUtils::GetFullDirectoryPart(request.destination);
+    const std::u16string source = request.source, sourceFolder = PathUtils::GetFullDirectoryPart(source);
+    if (PathUtils::GetFullFilePart(container.mSegmentLists.front()) == kClipIndex)
+        folder += PathUtils::GetFullFilePart(FileUtils::StripTrailingSlash(sourceFolder)) + PathUtils::kPathSeparator;
+    return folder + PathUtils::GetFullFilePart(source);
+}
+
+int32_t CopyPlainClip(host::CopyRecord& request, const ParentMediaContainer& container, int64_t& currentDuration,
+                      int64_t& completedDuration, HSX::File::ProgressCallback progress) {
+    const std::u16string source = request.source, destination = request.destination;
+    const std::u16string folder = PathUtils::GetFullDirectoryPart(destination);
+    const std::vector<Member> members = GetMembers(container);
+    std::set<std::u16string> taken; // by the clip itself and by its copy
+    for (const Member& member : members) taken.insert(member.mPath);
+    std::vector<std::u16string> targets;
+    for (const Member& member : members) {
+        const std::u16string name =
+            RenameMember(member.mPath, PathUtils::GetFilePart(source), PathUtils::GetFilePart(destination));
+        targets.push_back(member.mPath == source ? destination : folder + name);
+        if (!taken.insert(targets.back()).second) return host::kCopyFailed;
+    }
+    if (!container.mSegmentLists.empty()) FileUtils::EnsureDirectoryExists(folder);
+
+    const bool isReplaced = MayBeReplaced(destination, members);
+    const auto copy = [&](size_t i) {
+        const auto copyFile =
+            isReplaced && targets[i] == destination ? HSX::File::CopyWithProgress : HSX::File::CopyToFreeName;
+        return copyFile(members[i].mPath, targets[i], progress, &request);
+    };
+    const auto answer = [](int32_t result) {
+        return result == host::kStopped ? host::kCopyStopped : host::kCopyFailed;
+    };
+    // Before anything is written: what is there must be from an earlier copy.
+    std::vector<bool> isThere(members.size());
+    currentDuration = completedDuration = 0;
+    for (size_t i = 0; i < members.size(); ++i) {
+        isThere[i] = !(isReplaced && targets[i] == destination) && FileUtils::FileOrDirExists(targets[i]);
+        if (const int32_t result = isThere[i] ? copy(i) : host::kNoError; result < 0) return answer(result);
+    }
+    for (size_t i = 0; i < members.size(); ++i) {
+        if (i == 0 || members[i].mSegment != members[i - 1].mSegment) {
+            completedDuration += currentDuration;
+            const bool isPiece = members[i].mSegment < container.mSegments.size();
+            currentDuration = isPiece ? container.GetLength(*container.mSegments[members[i].mSegment]) : 0;
+        }
+        if (const int32_t result = isThere[i] ? host::kNoError : copy(i); result < 0) return answer(result);
+    }
+    return host::kNoError;
+}
+
+} // namespace Zarquin
