@@ -235,28 +235,44 @@ TEST(GOPDecoderManager, AGroupMayBeLargerThanTheCache) {
     EXPECT_EQ(counts.framesStashed, kFrames);
 }
 
+/// Another thread holds the file, so that reads wait, until it is released.
+class BusyFile {
+public:
+    explicit BusyFile(std::shared_ptr<MediaFileDescriptor> file) {
+        std::promise<void> isLocked;
+        mHolder = std::jthread([&, file = std::move(file), isReleased = mIsReleased.get_future()] {
+            const zelcore::threads::ScopedLock lock(*file->mMutex);
+            isLocked.set_value();
+            isReleased.wait();
+        });
+        isLocked.get_future().wait();
+    }
+    void Release() {
+        mIsReleased.set_value();
+        mHolder.join();
+    }
+
+private:
+    std::promise<void> mIsReleased;
+    std::jthread mHolder;
+};
+
 TEST(GOPDecoderManagerThreads, AClosedFileAnswersAllRequestsAndTakesNoMore) {
     const SmallClip small;
     const auto clip = small.Open();
     host::HostReports::Instance().Clear();
-    std::promise<void> isLocked, isFinished;
-    std::jthread reader([&, file = clip->file] {
-        const zelcore::threads::ScopedLock fileIsBusy(*file->mMutex);
-        isLocked.set_value();
-        isFinished.get_future().wait();
-    });
-    isLocked.get_future().wait();
+    BusyFile busy(clip->file);
     constexpr int64_t kAsked[] = {0, 5, kGroup, 2 * kGroup};
     for (const int64_t frame : kAsked) EXPECT_TRUE(clip->RequestFrame(frame));
     auto& manager = clip->file->GetGOPDecoderManager();
     const auto fetch = [&] { return clip->FetchFrame(kGroup + 1) != nullptr; };
     auto waiting = std::async(std::launch::async, fetch);
-    while (!manager.HasWaiter()) std::this_thread::yield();
+    while (!manager.HasWaiter() || !manager.IsAtWork()) std::this_thread::yield();
 
     auto closing = std::async(std::launch::async, [&] { manager.Close(); });
     EXPECT_FALSE(waiting.get()) << "before the read that is at work has ended";
     EXPECT_EQ(closing.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
-    isFinished.set_value();
+    busy.Release();
     closing.get();
     EXPECT_FALSE(clip->RequestFrame(0));
     EXPECT_FALSE(fetch());
@@ -286,23 +302,16 @@ bool IsFreed(const std::weak_ptr<MediaFileDescriptor>& file) {
 TEST(GOPDecoderManagerThreads, CancelsSpareWhoWaitsAndFreeTheFile) {
     const SmallClip small;
     auto clip = small.Open();
-    std::promise<void> isLocked, isFinished;
-    std::jthread reader([&, file = clip->file] {
-        const zelcore::threads::ScopedLock fileIsBusy(*file->mMutex);
-        isLocked.set_value();
-        isFinished.get_future().wait();
-    });
-    isLocked.get_future().wait();
+    BusyFile busy(clip->file);
     for (int64_t frame = 0; frame < kFrames; frame += kGroup) EXPECT_TRUE(clip->RequestFrame(frame));
     auto waiting = std::async(std::launch::async, [&] { return clip->FetchFrame(kGroup + 1) != nullptr; });
     auto& manager = clip->file->GetGOPDecoderManager();
     manager.CancelFrame(0, clip->GetSize());
     manager.CancelAllFrames();
-    isFinished.set_value();
+    busy.Release();
     EXPECT_TRUE(waiting.get());
     const std::weak_ptr file = clip->file;
     clip.reset();
-    reader.join();
     EXPECT_TRUE(IsFreed(file));
 }
 
