@@ -14,7 +14,8 @@
 /** An importer whose clips are known without decoding, for tests of the host program.
  *
  *  Every file is a clip of 50 frames, 16 x 8 pixels, 25 a second, with 3 channels of sound; an empty file is none. One
- *  called "slow" shows each frame for half a year. A file called as the clip with ".wav" is kept open, and not listed.
+ *  called "slow" shows each frame for half a year, and one called "vast" claims 2^40 of them. A file called as the clip
+ *  with ".wav" is kept open, and not listed.
  *  Frame n has the colour blue n, green 2n, red 255 - n. Sample n of channel c is c + n / 65536. The asynchronous
  *  entry delivers late and out of order, and frame 13 not at all. */
 namespace {
@@ -66,10 +67,11 @@ int32_t Describe(const Call& call) {
     record.video.height = kHeight;
     record.video.subtypeCode = 0x73796e20;
     record.video.pixelAspectNum = record.video.pixelAspectDen = 1;
-    const bool isSlow = std::u16string_view(call.First<host::FileAccessRecord>().path).ends_with(u"/slow");
+    const std::u16string_view path = call.First<host::FileAccessRecord>().path;
+    const bool isSlow = path.ends_with(u"/slow"), isVast = path.ends_with(u"/vast");
     record.frameRateNum = isSlow ? 255 : kFramesPerSecond;
     record.frameRateDen = isSlow ? 4294967041 : 1;
-    record.videoDuration = kFrames;
+    record.videoDuration = isVast ? int64_t{1} << 40 : kFrames;
     record.audioChannels = kChannels;
     record.audioSampleRate = kSampleRate;
     record.audioDuration = kSamples;

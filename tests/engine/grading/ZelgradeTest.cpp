@@ -105,6 +105,7 @@ TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
         {"in.png --look any.look", "any.look is no look"},
         {"in.png --lut note.txt", "note.txt"},
         {"in.png --export-cube ./out.png", "--export-cube would replace out.png"},
+        {"in.png --save-look ./out.png", "--save-look would replace out.png"},
         {"in.png --export-cube in.png", "--export-cube would replace in.png"},
         {"in.png --export-cube link", "--export-cube would replace out.png"},
     };

@@ -42,15 +42,16 @@ protected:
     Zelhost() {
         std::ofstream(mFolder / "clip") << "synthetic";
         std::ofstream(mFolder / "slow") << "synthetic";
+        std::ofstream(mFolder / "vast") << "synthetic";
         std::ofstream(mFolder / "empty");
     }
 
-    /// `{}` in the arguments stands for the test's folder.
-    Outcome Run(std::string arguments) {
+    /// `{}` in the arguments stands for the test's folder. `reader` takes the output first.
+    Outcome Run(std::string arguments, const std::string& reader = {}) {
         for (size_t at; (at = arguments.find("{}")) != std::string::npos;)
             arguments.replace(at, 2, mFolder.Path().string());
         return RunShell(test_support::BuildFolder() + "/zelhost " + arguments +
-                        " --debug host.Importer=" + test_support::BuildFolder() + "/SyntheticImporter.so");
+                        " --debug host.Importer=" + test_support::BuildFolder() + "/SyntheticImporter.so" + reader);
     }
 
     test_support::TemporaryFolder mFolder;
@@ -90,6 +91,8 @@ TEST_F(Zelhost, PlaysFramesInTheOrderAskedFor) {
         EXPECT_EQ(frameAt(std::min<size_t>(1, test.count - 1)), test.second);
         EXPECT_EQ(frameAt(test.count - 1), test.last);
     }
+
+    EXPECT_EQ(Run("play {}/vast --raw - 2>/dev/null", " | head -c 3000").output.size(), 3000u) << "none is listed";
 
     const Outcome outcome = Run("play {}/clip --random --raw - 2>/dev/null");
     std::vector<int> frames;
