@@ -279,14 +279,18 @@ TEST(GOPDecoder, MissingFramesAreReplacedByTheNearestAndReported) {
     EXPECT_NE(getBytes(clip.FindFrame(3)), getBytes(clip.FindFrame(1)));
 
     const SimulatedError error("GOPDecoderManager.SimulateReadError", 1);
-    const LongGOPClip unread(path, kDescription, 2 * kGroup);
-    TestDecoder decoder(unread, 0);
+    // A later piece of a split recording has a timecode of its own.
+    constexpr int64_t kStart = 100;
+    LongGOPClip::Description piece = kDescription;
+    piece.startPosition = kStart;
+    const LongGOPClip unread(path, piece, 2 * kGroup);
+    TestDecoder decoder(unread, kStart);
     GOPDecoder::GateSlot gate;
-    EXPECT_TRUE(decoder.Ask(0, kSize, &gate));
+    EXPECT_TRUE(decoder.Ask(kStart, kSize, &gate));
     EXPECT_FALSE(decoder.ReadGOP());
     EXPECT_TRUE(IsOpen(gate));
-    EXPECT_EQ(TakeReports(), std::vector{"Error retrieving frame 0 at time 00:00:00:00" + place});
-    EXPECT_FALSE(unread.FindFrame(0));
+    EXPECT_EQ(TakeReports(), std::vector{"Error retrieving frame 100 at time 00:00:00:00" + place});
+    EXPECT_FALSE(unread.FindFrame(kStart));
 }
 
 TEST(GOPDecoder, ADamagedPictureSpoilsNoOther) {

@@ -47,6 +47,7 @@ public:
         essence->mPixelFormat = description.pixelFormat;
         if (description.isDV) essence->mStreamFlags |= EssenceDescriptor::kPassedThrough;
         VideoFormatInfo format;
+        format.mFrameRateNum = 25;
         format.mWidth = description.width;
         format.mHeight = description.height;
         if (description.constantFrames > 0) {

@@ -5,24 +5,22 @@
 #include "Decoding/PictureReferences.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "FileModel/WideStringPair.h"
 #include "HSX/ReadWatch.h"
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
-#include "MetadataLookups.h"
+#include "Module/StartTimecode.h"
 #include "Sorvane/Sorvane.h"
 #include "mxf/Exceptions.h"
 #include "mxf/IndexTables.h"
-#include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
 #include "zelcore/ResultCodes.h"
 #include "zelcore/Strings.h"
 #include "zelmediatypes/PlaneLayout.h"
-#include "zelmediatypes/Time.h"
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <new>
 #include <span>
 #include <sstream>
@@ -140,31 +138,13 @@ Text LocalizeWithArguments(const char* text, int64_t frame, const Text& time, co
                                             write(substitute));
 }
 
-/// What the host's clock can tell. Damaged metadata go beyond.
-constexpr double kLongestSeconds = 3e7;
-
-/// The clip's timecode at a frame; empty when the clip has none.
+/// As the host counts from the start that the clip's description names; empty when it names none.
 Text GetTimecode(MediaFileDescriptor& file, int64_t frame) {
-    const auto metadata = file.GetPartitionMetadata();
-    MSDK::Pro::Types::Rational editRate(1, 1);
-    const auto* component = MXFUtils::FindClipTimecodeComponent(metadata, editRate);
-    if (!component || !component->startTimecode() || !component->dropFrame() || !component->roundedTimecodeBase() ||
-        editRate.numerator() <= 0 || editRate.denominator() <= 0)
-        return {};
-    const int64_t start = component->startTimecode()->value();
-    const MSDK::Pro::Types::Rational timecodeRate = MXFUtils::GetTimecodeRate(*component, editRate);
-    const double secondsPerFrame = static_cast<double>(timecodeRate.denominator()) / timecodeRate.numerator();
-    const double secondsPerPicture = static_cast<double>(editRate.denominator()) / editRate.numerator();
-    if (secondsPerPicture != secondsPerFrame)
-        frame = static_cast<int64_t>(std::floor(static_cast<double>(frame) * secondsPerPicture / secondsPerFrame));
-    const double frames = std::abs(static_cast<double>(frame)) + std::abs(static_cast<double>(start)) + 1;
-    if (frames * secondsPerFrame > kLongestSeconds) return {};
-
-    constexpr int32_t kDropFrameDisplay = 102;
-    const zelmediatypes::FrameRate rate{static_cast<int64_t>(zelmediatypes::kTicksPerSecond * secondsPerFrame)};
-    const int32_t display = zelmediatypes::GetTimeDisplayForFrameRate(rate, component->dropFrame()->value() != 0, true,
-                                                                      kDropFrameDisplay, false);
-    return zelmediatypes::TimeToTimecode(zelmediatypes::TickTime::FromFrame(frame + start, rate), display);
+    const auto video = file.mVideoFormat.Get();
+    const int64_t framesBefore = video->mLeadingFrames + frame - file.mStartPosition;
+    WideStringPair timecode;
+    GetStartTimecode(timecode, file.GetPartitionMetadata(), video->mFrameRateNum, video->mFrameRateDen, framesBefore);
+    return timecode.mTimecode;
 }
 
 /// Whether a large picture was never written to the file, which costs no space on the disk: a group may hold many.
