@@ -87,6 +87,7 @@ bool bufstream::Open(AVCodecID codec) {
     // By itself this decoder drops whole pictures too, when the GOP ends soon after its first one. See
     // ArePicturesWhole.
     if (codec == AV_CODEC_ID_H264) context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+    context->flags |= AV_CODEC_FLAG_UNALIGNED; // else pictures keep what their stream crops on the left
     Pakrill::WatchForHoles(*context);
     if (avcodec_open2(context.get(), decoder, nullptr) < 0) return false;
     mContext = std::move(context);

@@ -67,6 +67,7 @@ bool FrameDecoder::Open(const Settings& settings) {
     context->log_level_offset = kSilent;
     // Frames of cameras needn't say that decoding may start with them; holes are looked for.
     context->flags |= AV_CODEC_FLAG_LOW_DELAY | AV_CODEC_FLAG_OUTPUT_CORRUPT;
+    context->flags |= AV_CODEC_FLAG_UNALIGNED; // else pictures keep what their stream crops on the left
     if (settings.mIsYCbCr) context->pix_fmt = AV_PIX_FMT_YUV444P;
     WatchForHoles(*context);
     if (!SetParameterSets(*context, settings.mParameterSets)) return false;

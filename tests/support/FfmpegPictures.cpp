@@ -110,6 +110,7 @@ DecodedClip DecodeWithFfmpeg(const std::string& path, size_t maximum, int width,
     const AVCodecParameters& parameters = *opened->streams[stream]->codecpar;
     const ffmpeg::Owned<AVCodecContext> decoder(avcodec_alloc_context3(avcodec_find_decoder(parameters.codec_id)));
     avcodec_parameters_to_context(decoder.get(), &parameters);
+    decoder->flags |= AV_CODEC_FLAG_UNALIGNED; // crops exactly
     avcodec_open2(decoder.get(), nullptr, nullptr);
 
     DecodedClip clip;

@@ -76,9 +76,10 @@ TEST(MainConceptDecoder, EveryUnitGivesItsPicture) {
         std::unique_ptr<MainConceptDecoder> (*make)(MainConceptDecoder::Parameters&);
     };
     constexpr Case kCases[] = {
-        {"h264-long.mxf", "nv12", Make<H264Decoder>},   {"h264-open.mxf", "yvi7", Make<H264Decoder>},
-        {"hevc.hevc", "y210", Make<HEVCDecoder>},       {"mpeg2-closed.mxf", "yv17", Make<MPEG2Decoder>},
-        {"mpeg2-ntsc.mxf", "yuy3", Make<MPEG2Decoder>}, {"mpeg4.m4v", "yv17", Make<MPEG4Decoder>},
+        {"h264-long.mxf", "nv12", Make<H264Decoder>},     {"h264-open.mxf", "yvi7", Make<H264Decoder>},
+        {"hevc.hevc", "y210", Make<HEVCDecoder>},         {"mpeg2-closed.mxf", "yv17", Make<MPEG2Decoder>},
+        {"mpeg2-ntsc.mxf", "yuy3", Make<MPEG2Decoder>},   {"mpeg4.m4v", "yv17", Make<MPEG4Decoder>},
+        {"h264-cropped.h264", "nv12", Make<H264Decoder>},
     };
     for (const Case& c : kCases) {
         SCOPED_TRACE(c.clip);
