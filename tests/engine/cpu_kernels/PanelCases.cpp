@@ -173,10 +173,11 @@ V Layer(At& at, V c) {
 
 V ToneCurves(At& at, V source) {
     const V scale = at.Option(0) ? at["prePostScale"] : 1;
-    V c = Aware(at) ? source : Sat(source * scale.x);
+    V c = Aware(at) ? Min(Max(source, Zero(at)), One(at)) : Sat(source * scale.x);
+    const V excess = source - c;
     if (at.Option(1)) c = KeepingHue(at, c, 3, 0);
     if (at.Option(2)) c = at.OwnCurves(2, 0.5, Signal(at, c));
-    return Aware(at) ? Zones(at, source, source, c, source) : Recombine(source * scale.x, c) * scale.y;
+    return Aware(at) ? c + excess : Recombine(source * scale.x, c) * scale.y;
 }
 
 V RGBCurves(At& at) {

@@ -336,7 +336,7 @@ TEST_P(ThePanel, ASlightMoveIsSlightInEveryWorkingSpace) {
     }
 }
 
-TEST_P(ThePanel, NearBlackStaysNearBlackInEveryWorkingSpace) {
+TEST_P(ThePanel, NeighboursAtBlackAndWhiteStayNeighboursInEveryWorkingSpace) {
     const test_support::DebugEntry on("QB::ColorSpaceUtils::IsNewColorManagementEnabled", "true");
     mEngine.SetColorSpaceAware(true);
     const std::pair<VmSDKGuid, double> kBlacks[] = {{QB::kRec709SDKColorSpaceID, 0},
@@ -355,11 +355,22 @@ TEST_P(ThePanel, NearBlackStaysNearBlackInEveryWorkingSpace) {
             EXPECT_LE(Distance(Render(mEngine, *document, grain, 0, space), grain), 0.05)
                 << contrast << ", space " << int{space.bytes[2]};
         }
-        // A lift takes black and what lies below it along.
-        const Picture steps = Picture::Of(9, 1, [&, black = black](int x, int) { return Grey(black + (x - 4) / 1e3); });
-        const Picture lifted = Render(mEngine, *Make({{kWheelsShadows, "0.1,0.1,0.1"}}), steps, 0, space);
-        for (int x = 1; x < steps.width; ++x)
-            EXPECT_NEAR(lifted.At(x, 0)[1], lifted.At(x - 1, 0)[1], 0.03) << x << ", space " << int{space.bytes[2]};
+        // What lies beyond black and white goes along with them.
+        const std::pair<Settings, Color> kSteps[] = {
+            {{{kWheelsShadows, "0.1,0.1,0.1"}}, Grey(black)},
+            {{{kLumaCurve, "0.2@0;0.8@1"}}, Grey(black)},
+            {{{kLumaCurve, "0.2@0;0.8@1"}}, Grey(1)},
+        };
+        for (const auto& [settings, middle] : kSteps) {
+            const Picture steps = Picture::Of(9, 1, [&, middle = middle](int x, int) {
+                const double step = (x - 4) / 1e3;
+                return Color{middle[0] + step, middle[1] + step, middle[2] + step};
+            });
+            const Picture graded = Render(mEngine, *Make(settings), steps, 0, space);
+            for (int x = 1; x < steps.width; ++x)
+                EXPECT_NEAR(graded.At(x, 0)[2], graded.At(x - 1, 0)[2], 0.03)
+                    << settings.back().first << " at " << middle[2] << ", " << x << ", space " << int{space.bytes[2]};
+        }
     }
 }
 

@@ -18,8 +18,8 @@ GX_INLINE Pixel ToneCurves(Site s) {
     return WithInputAlpha(s, Recombined(whole, WithToneCurves(s, false, Sat(whole))) * scale.y);
 }
 GX_INLINE Pixel ToneCurvesAware(Site s) {
-    const Pixel c = Input(s, 0, 0);
-    return WithAlpha(ByZone(c, Parameter(s, kToneZero), Parameter(s, kToneOne), c, WithToneCurves(s, true, c), c), c.w);
+    const Pixel whole = Input(s, 0, 0), c = Clamp(whole, Parameter(s, kToneZero), Parameter(s, kToneOne));
+    return WithInputAlpha(s, WithToneCurves(s, true, c) + (whole - c));
 }
 
 enum { kRGBCurvesLuma };
