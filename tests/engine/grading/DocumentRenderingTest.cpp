@@ -355,11 +355,12 @@ TEST_P(ThePanel, NeighboursAtBlackAndWhiteStayNeighboursInEveryWorkingSpace) {
             EXPECT_LE(Distance(Render(mEngine, *document, grain, 0, space), grain), 0.05)
                 << contrast << ", space " << int{space.bytes[2]};
         }
-        // What lies beyond black and white goes along with them.
+        // What lies beyond black and white goes along with them, and a clipped channel with its colour.
         const std::pair<Settings, Color> kSteps[] = {
             {{{kWheelsShadows, "0.1,0.1,0.1"}}, Grey(black)},
             {{{kLumaCurve, "0.2@0;0.8@1"}}, Grey(black)},
             {{{kLumaCurve, "0.2@0;0.8@1"}}, Grey(1)},
+            {{{kKeyRange, "1,1,1"}, {kSecondaryContrast, "50"}}, {0.2, 0.2, 1}},
         };
         for (const auto& [settings, middle] : kSteps) {
             const Picture steps = Picture::Of(9, 1, [&, middle = middle](int x, int) {

@@ -106,7 +106,8 @@ GX_INLINE Pixel SecondaryLayerOf(Site s, bool aware, Pixel zero, Pixel one) {
     if (Option(s, kLayerWithContrast)) {
         if (hdr) c *= Parameter(s, kWheelsScale).x;
         const Lanes gain = CurvesAt(s, 3, 0.25f, SignalOfGrey(s, aware, Dp3C(c, Parameter(s, kLayerLuma)))).w;
-        c *= ByZone(c, zero, one, Parameter(s, kLayerContrastLimits).x, gain, Parameter(s, kLayerContrastLimits).y);
+        // A clipped channel takes the gain of its colour, or clipped blue light would get an edge.
+        c *= Cmp(c - zero, Parameter(s, kLayerContrastLimits).x, gain);
         if (hdr) c *= Parameter(s, kWheelsScale).y;
     }
     const SaturationSetup saturation = {
