@@ -78,8 +78,7 @@ V Specular(V before, V c, V amount, V kneeScale) {
 V Saturation(At& at, V c, int nUnit, double fRow, int nCurve) {
     if (!at.Option(4)) return at.Option(5) ? Saturate(c, at["lumaCoeff"], at["Saturation"].x) : c;
     const double luma = Luma(at, c);
-    const double used =
-        std::max((luma - Smallest(c)) / std::max(luma, 1e-10), (Largest(c) - luma) / std::max(1 - luma, 1e-10));
+    const double used = (luma - Smallest(c)) / std::max(luma, 1e-10);
     return Saturate(c, at["lumaCoeff"], at.Curves(nUnit, fRow, used)[nCurve]);
 }
 

@@ -375,6 +375,19 @@ TEST_P(ThePanel, NeighboursAtBlackAndWhiteStayNeighboursInEveryWorkingSpace) {
     }
 }
 
+TEST_P(ThePanel, MoreSaturationTreatsClippedColoursLikeTheirNeighbours) {
+    constexpr int kCodes = 8;
+    const Picture yellows = Picture::Of(kCodes, 1, [](int x, int) {
+        const double light = 1 - x / 255.0;
+        return Color{light, light, 0.45};
+    });
+    for (const uint32_t saturation : {kSaturation, kLookSaturation, kSecondarySaturation}) {
+        const Picture graded = Render(mEngine, *Make({{kKeyRange, "1,1,1"}, {saturation, "150"}}), yellows);
+        for (int x = 1; x < kCodes; ++x) EXPECT_NEAR(graded.At(x, 0)[2], graded.At(x - 1, 0)[2], 0.06) << saturation;
+        EXPECT_LT(graded.At(kCodes - 1, 0)[2], 0.4);
+    }
+}
+
 TEST_P(ThePanel, SwitchingHDRAloneChangesNoBit) {
     auto document = Make({});
     for (int i = 0; i < 3; ++i) {

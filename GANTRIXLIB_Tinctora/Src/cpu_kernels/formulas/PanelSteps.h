@@ -50,13 +50,14 @@ GX_INLINE bool ChangesSaturation(Site s, SaturationSetup setup) {
     return Option(s, setup.plus) || Option(s, setup.minus);
 }
 
-/// The boost depends on how close the colour is to the bounds of the gamut.
+/// The boost gives out as a channel comes near 0. White is no such bound: clipped colours would stay behind those
+/// around.
 GX_INLINE Pixel WithSaturation(Site s, SaturationSetup setup, Pixel c) {
     if (!ChangesSaturation(s, setup)) return c;
     const Lanes luma = Dp3C(c, Parameter(s, setup.luma));
     const Pixel d = c - luma;
     if (!Option(s, setup.plus)) return Mad(Parameter(s, setup.amount).x, d, luma);
-    const Lanes used = Largest(Abs(d) / Max(Cmp(d, luma, 1.0f - luma), 1e-10f));
+    const Lanes used = (luma - Smallest(c)) / MaxC(luma, 1e-10f);
     return Mad(Component(CurvesAt(s, setup.unit, setup.row, used), setup.curve), d, luma);
 }
 
