@@ -2,6 +2,7 @@
 #include "host/HostReports.h"
 #include "importer/support/Footage.h"
 #include "importer/support/SoundFiles.h"
+#include "support/DebugEntry.h"
 #include "support/FfmpegSound.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
@@ -413,6 +414,29 @@ TEST(ClipShapes, OnlyPicturesThatStandAlonePlayWithoutIndex) {
         ASSERT_EQ(clip.Describe(), standAlone ? host::kNoError : host::kCannotOpenFile);
         if (standAlone) footage.ExpectPictures(clip, 0);
     }
+}
+
+// ---- Clips of many hours
+
+TEST(ClipShapes, LongClipsPlayHoweverTheyAreWrapped) {
+    const DebugEntry everyClipIsLong("Zarquin.SpeculativeIndexingModeThreshold", "0");
+    const HostedImporter importer;
+    const std::pair<const char*, int64_t> clips[] = {{"h264-closed.h264", 24}, {"ntsc-non-drop.mxf", 28}};
+    for (const auto& [name, frames] : clips)
+        for (const char* shape : {"OP1a", "OP-Atom", "OP-Atom with a key of its maker"}) {
+            SCOPED_TRACE(std::string(name) + ", " + shape);
+            const TemporaryFolder folder;
+            Footage footage(name, frames);
+            if (std::string_view(shape).ends_with("maker"))
+                footage.options.pictureKey = KLV::Key("06.0e.2b.34.01.02.01.01.0e.04.03.01.15.01.03.01");
+            if (std::string_view(shape).starts_with("OP-Atom"))
+                WriteOPAtom(folder / "clip.mxf", footage.units, footage.options);
+            else
+                WriteOP1a(folder / "clip.mxf", footage.units, {{}}, footage.options);
+            const DescribedClip clip(importer, folder / "clip.mxf");
+            ASSERT_EQ(clip.information->videoDuration, frames);
+            footage.ExpectPictures(clip, 0);
+        }
 }
 
 // ---- Split recordings

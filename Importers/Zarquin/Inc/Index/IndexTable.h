@@ -127,6 +127,8 @@ public:
     bool WasBuiltSpeculatively() const { return mSpeculative; }
     /// The library cannot list the file's index segments: element readers must go through this table.
     bool HasIndexThatMOGCannotRead() const { return mHasIndexThatMOGCannotRead; }
+    /// One element holds all pictures of the clip. Throws IOError when the file cannot be read.
+    bool IsClipWrapped();
 
 private:
     using Entry = MSDK::Pro::IndexTables::IndexEntry;
@@ -158,10 +160,9 @@ private:
     // Hold mMutex for these.
     /// Of a position that the index has. Empty when the picture is damaged.
     std::vector<uint8_t> ReadStartOfPicture(int64_t storedPosition, size_t most);
-    /// One element holds all pictures of the clip.
-    bool IsClipWrapped();
-    /// Null when it is damaged.
-    std::unique_ptr<MSDK::Pro::KLV::Packet> ReadPicturePacket(int64_t storedPosition);
+    /// The element of an edit unit that passes the test; null when it is damaged.
+    std::unique_ptr<MSDK::Pro::KLV::Packet>
+    FindElement(int64_t storedPosition, const std::function<bool(const MSDK::Pro::KLV::Packet*)>& isWanted);
 
     // Packets
     std::unique_ptr<MSDK::Pro::KLV::Packet>

@@ -39,7 +39,7 @@ public:
     SonyRAWReader(std::shared_ptr<CustomReader> reader, uint32_t editUnitByteCount);
 };
 
-/// Cuts MPEG-2 that lies in one packet for the whole clip into edit units, by the file's frame index.
+/// Cuts pictures that lie in one packet for the whole clip into edit units, by the file's frame index.
 class AvidXDCAMReader final : public CustomIndexBasedElementReader {
 public:
     AvidXDCAMReader(std::shared_ptr<CustomReader> reader, std::shared_ptr<IndexTable> indexTable);

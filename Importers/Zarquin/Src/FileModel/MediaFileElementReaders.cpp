@@ -144,7 +144,10 @@ std::unique_ptr<ElementReader> MediaFileDescriptor::MakeVideoElementReader() {
         return std::make_unique<SonyRAWReader>(reader, mEditUnitByteCount);
     if (IsArriRawFromArri()) return std::make_unique<ArriRawReader>(reader, mEditUnitByteCount);
     TraceCheckpoint("GetVideoElementReader", 5);
-    if (UsesIndexBasedReader()) return std::make_unique<CustomIndexBasedElementReader>(reader, index);
+    if (UsesIndexBasedReader()) {
+        if (index->IsClipWrapped()) return std::make_unique<AvidXDCAMReader>(reader, index);
+        return std::make_unique<CustomIndexBasedElementReader>(reader, index);
+    }
     TraceCheckpoint("GetVideoElementReader", 7);
     const bool isAvcOrVc3 = kind == avcByteStream || kind == vc3;
     if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncVideoReader") && IsEssenceInOnePartition())

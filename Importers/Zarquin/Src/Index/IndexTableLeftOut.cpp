@@ -1,5 +1,6 @@
 #include "Codecs/FourCharacterCodes.h"
 #include "FileModel/CustomReader.h"
+#include "FileModel/MXFSupport.h"
 #include "Index/NearbyEntries.h"
 #include "Pakrill/EntryPoint.h"
 #include "mxf/Exceptions.h"
@@ -9,6 +10,7 @@
 
 namespace Zarquin {
 
+using MSDK::Pro::KLV::Packet;
 using zelcore::threads::ScopedLock;
 
 namespace {
@@ -21,6 +23,9 @@ constexpr size_t kUsualHeaders = 4096;
 
 bool IsAVC(uint32_t codec) { return codec == "avc "_codec; }
 bool IsHEVC(uint32_t codec) { return codec == "hevc"_codec; }
+
+/// Some writers give the one element of a whole clip a key of their own.
+bool IsNoFill(const Packet* packet) { return !MSDK::Pro::KLV::isFill(packet->key()); }
 
 } // namespace
 
@@ -83,7 +88,7 @@ GroupOrder& IndexTable::FindGroup(int64_t storedPosition) {
 
 std::vector<uint8_t> IndexTable::ReadStartOfPicture(int64_t storedPosition, size_t most) {
     const bool isInClip = IsClipWrapped();
-    const auto packet = ReadPicturePacket(isInClip ? 0 : storedPosition);
+    const auto packet = isInClip ? FindElement(0, IsNoFill) : FindElement(storedPosition, IsPictureElementKey);
     if (!packet) return {};
     if (isInClip) packet->value().skip(NearbyEntries(*this).Find(storedPosition)->streamOffset());
     std::vector<uint8_t> bytes(std::min<uint64_t>(packet->value().remaining(), most));
@@ -92,21 +97,22 @@ std::vector<uint8_t> IndexTable::ReadStartOfPicture(int64_t storedPosition, size
 }
 
 bool IndexTable::IsClipWrapped() {
+    const ScopedLock lock(mMutex, "IndexTable::IsClipWrapped");
     if (!mIsClipWrapped) {
         NearbyEntries entries(*this);
         const Entry* second = entries.Find(1);
         if (!second) return false;
-        const auto first = ReadPicturePacket(0);
+        const auto first = FindElement(0, IsNoFill);
         mIsClipWrapped = first && first->length() > second->streamOffset();
     }
     return *mIsClipWrapped;
 }
 
-std::unique_ptr<MSDK::Pro::KLV::Packet> IndexTable::ReadPicturePacket(int64_t storedPosition) {
-    uint8_t flags = 0;
-    uint32_t keyFrameDistance = 0;
+std::unique_ptr<Packet> IndexTable::FindElement(int64_t storedPosition,
+                                                const std::function<bool(const Packet*)>& isWanted) {
     try {
-        return GetVideoPacket(mReader, storedPosition, flags, keyFrameDistance);
+        const auto segment = FindSegment(storedPosition);
+        return segment ? ReadElement(*mReader, storedPosition, *segment, isWanted) : nullptr;
     } catch (const MSDK::Pro::Exceptions::IOError&) {
         throw;
     } catch (const MSDK::Pro::Exceptions::BaseException&) {
