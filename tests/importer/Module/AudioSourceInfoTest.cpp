@@ -113,6 +113,8 @@ TEST(AudioSourceInfo, RefusesWhatNobodyReads) {
              m[kSound].Put("EssenceContainer", bigEndianContainer).Put("SoundEssenceCompression", bigEndianCompression);
          },
          host::kNoError, 8},
+        {"big-endian in the usual container",
+         [&](Metadata& m) { m[kSound].Put("SoundEssenceCompression", bigEndianCompression); }, host::kNoError, 8},
         {"unknown",
          [&](Metadata& m) {
              m[kSound].Put("EssenceContainer", bigEndianContainer).Put("SoundEssenceCompression", otherCompression);

@@ -55,10 +55,10 @@ int32_t GetSampleForm(const Structural::GenericSoundEssenceDescriptor& sound, Sa
     const UniversalLabel* compression = sound.soundEssenceCompression();
     if (!container) return host::kNoError;
     if (IsDVContainer(*container)) return kSkip;
-    if (*container == kBigEndianContainer && compression) {
-        if (*compression != kBigEndianCompression) return host::kUnsupported;
-        form = SampleForm::bigEndian;
-    }
+    if (compression && MSDK::Pro::Types::sameLabel(*compression, kBigEndianCompression))
+        form = SampleForm::bigEndian; // whatever the container
+    else if (compression && *container == kBigEndianContainer)
+        return host::kUnsupported;
     if (std::ranges::find(kALawContainers, *container) != std::end(kALawContainers)) form = SampleForm::aLaw;
     return host::kNoError;
 }
