@@ -116,6 +116,10 @@ TEST(GOPDecoderDeprecated, LeavesNoFrameInFlightHoweverItEnds) {
 
     using Step = std::function<void(GOPDecoderDeprecated&, const LongGOPClip&)>;
     const Step nothing = [](auto&, auto&) {}, cancel = [](auto&decoder, auto&) { decoder.CancelFrameInGOP(kFrame); };
+    const Step flush = [](GOPDecoderDeprecated& decoder, const LongGOPClip& clip) {
+        clip.file->CancelGroups();
+        decoder.CancelFrameInGOP(kFrame);
+    };
     const Step cancelWhileItReads = [](GOPDecoderDeprecated& decoder, auto&) {
         zelcore::debug::SetTraceLevel("Zarquin", 7);
         zelcore::debug::SetTraceSink([&decoder](const char*, int, std::string_view text) {
@@ -135,6 +139,7 @@ TEST(GOPDecoderDeprecated, LeavesNoFrameInFlightHoweverItEnds) {
         {"cancelled early", path, cancel, nothing, host::kNothingToDo, host::kOperationFailed},
         {"cancelled while it reads", path, cancelWhileItReads, nothing, host::kNothingToDo, host::kNothingToDo},
         {"cancelled late", path, nothing, cancel, host::kNoError, host::kNothingToDo},
+        {"cancelled by a flush", path, nothing, flush, host::kNoError, host::kNothingToDo},
         {"damaged", damaged, nothing, nothing, host::kNoError, host::kOperationFailed},
         {"cut off", cut, nothing, nothing, host::kOperationFailed, host::kOperationFailed},
         {"of an unknown codec", path, nothing, [](auto&, const LongGOPClip& clip) { clip.essence->mCodec = 0; },

@@ -57,15 +57,17 @@ int32_t GOPDecoderDeprecated::DecodePictures() {
     int64_t frame = 0, needed = 0, forLater = 0;
     const int64_t room = GetRoomInCache();
     for (const Picture& picture : mPictures) {
-        ++(mDecodedFrames.contains(mRequestedFrame) ? forLater : needed);
+        const bool hasCome = mDecodedFrames.contains(mRequestedFrame);
+        ++(hasCome ? forLater : needed);
         // Who waits does so until this ends. Yet few steps should begin anew.
         const int64_t most = mSynchronousOrigin ? std::min(room, std::max(2 * needed, kFewPictures)) : room;
-        if (mGroup.LetGoOfRest(mRequestedFrame, forLater <= most)) break;
+        const int32_t resultWhenUnwanted = hasCome ? host::kNoError : host::kNothingToDo;
+        if (mGroup.LetGoOfRest(mRequestedFrame, forLater <= most)) return resultWhenUnwanted;
         if (mGroup.IsGivenUp()) {
             ZEL_TRACE("Zarquin", 8,
                       "DecodeGOP (frame " << mRequestedFrame
                                           << ") : Canceled an entire gop decode during the decode phase.");
-            return mDecodedFrames.contains(mRequestedFrame) ? host::kNoError : host::kNothingToDo;
+            return resultWhenUnwanted;
         }
         int32_t temporalReference = 0, startsGroup = 0;
         bool isDecoded = references.IsNextWhole(decoder->QueueNextPicture(temporalReference, startsGroup));
