@@ -9,6 +9,7 @@
 #include "zelcore/Debug.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -27,27 +28,36 @@ void ReadMPEG2Headers(std::span<const uint8_t> unit, int32_t& temporalReference,
 
 std::shared_ptr<bufstream> DecoderPool::BorrowInstance(int32_t key) {
     const std::lock_guard lock(mMutex);
-    const auto [begin, end] = mInstances.equal_range(key);
-    const auto free = std::find_if(begin, end, [](const auto& entry) { return entry.second.use_count() == 1; });
-    return free == end ? nullptr : free->second;
+    const auto free =
+        std::ranges::find_if(mInstances, [key](const Instance& each) { return each.key == key && each.IsFree(); });
+    return free == mInstances.end() ? nullptr : free->stream;
 }
 
 void DecoderPool::AddInstance(std::shared_ptr<bufstream> stream, int32_t key) {
     const std::lock_guard lock(mMutex);
-    mInstances.emplace(key, std::move(stream));
+    mInstances.push_back({key, std::move(stream)});
 }
 
 void DecoderPool::Purge(int32_t key) {
-    std::vector<std::shared_ptr<bufstream>> purged; // ends outside the lock: its threads have to stop first
+    std::vector<Instance> purged; // ends outside the lock: its threads have to stop first
     const std::lock_guard lock(mMutex);
-    const auto [begin, end] = mInstances.equal_range(key);
-    std::for_each(begin, end, [&](auto& entry) { purged.push_back(std::move(entry.second)); });
-    mInstances.erase(begin, end);
+    const auto others = std::stable_partition(mInstances.begin(), mInstances.end(),
+                                              [key](const Instance& each) { return each.key != key; });
+    purged.assign(std::move_iterator(others), std::move_iterator(mInstances.end()));
+    mInstances.erase(others, mInstances.end());
 }
 
 void DecoderPool::GiveBack(std::shared_ptr<bufstream> stream) {
+    std::shared_ptr<bufstream> surplus; // ends outside the lock, too
     const std::lock_guard lock(mMutex);
+    const auto instance = std::ranges::find(mInstances, stream, &Instance::stream);
+    if (instance == mInstances.end()) return; // it was purged
+    std::rotate(instance, instance + 1, mInstances.end());
     stream.reset();
+    if (std::ranges::count_if(mInstances, &Instance::IsFree) <= kMostFree) return;
+    const auto oldest = std::ranges::find_if(mInstances, &Instance::IsFree);
+    surplus = std::move(oldest->stream);
+    mInstances.erase(oldest);
 }
 
 struct MainConceptDecoder::State {

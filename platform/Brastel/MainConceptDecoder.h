@@ -1,7 +1,7 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -13,9 +13,13 @@ class SegmentedMemoryBuffer;
 class bufstream;
 
 /** Stream objects that stay alive from one GOP to the next, under a key of their owner's choice.
- *  An object is free as soon as nobody but the pool holds it. Any thread may call. */
+ *  An object is free as soon as nobody but the pool holds it. Each has threads and pictures of its own, so only those
+ *  that were used last are kept. Any thread may call. */
 class DecoderPool {
 public:
+    /// Free ones of all keys.
+    static constexpr ptrdiff_t kMostFree = 16;
+
     /// A free object of this key, or empty.
     std::shared_ptr<bufstream> BorrowInstance(int32_t key);
     /// Keeps an object, which the caller goes on using.
@@ -26,8 +30,15 @@ public:
     void GiveBack(std::shared_ptr<bufstream> stream);
 
 private:
+    struct Instance {
+        int32_t key;
+        std::shared_ptr<bufstream> stream;
+
+        bool IsFree() const { return stream.use_count() == 1; }
+    };
+
     std::mutex mMutex;
-    std::multimap<int32_t, std::shared_ptr<bufstream>> mInstances;
+    std::vector<Instance> mInstances; ///< the one that was given back last at the end
 };
 
 /** Decodes the pictures of one GOP, one for each unit of a compressed buffer and in the order of the units.

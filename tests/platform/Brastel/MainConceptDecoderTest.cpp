@@ -224,4 +224,25 @@ TEST(MainConceptDecoderThreads, PooledDecodersServeOneGroupAtATime) {
     MainConceptDecoder::PurgePoolByID(kKey);
     EXPECT_FALSE(pool.BorrowInstance(kKey));
 }
+
+TEST(MainConceptDecoder, OfManyStreamsThoseUsedLastKeepTheirDecoders) {
+    constexpr int kKeys = DecoderPool::kMostFree + 3, kOldestInUse = 0, kUsedAgain = 1;
+    DecoderPool pool;
+    std::shared_ptr<bufstream> inUse;
+    for (int key = 0; key < kKeys; ++key) {
+        auto stream = MPEG2Decoder::CreateDecoder({});
+        pool.AddInstance(stream, key);
+        if (key == kOldestInUse) inUse = stream;
+        pool.GiveBack(std::move(stream));
+        if (key > kUsedAgain) pool.GiveBack(pool.BorrowInstance(kUsedAgain));
+    }
+    EXPECT_FALSE(pool.BorrowInstance(kOldestInUse));
+    pool.GiveBack(std::move(inUse));
+    std::vector<int> kept;
+    for (int key = 0; key < kKeys; ++key)
+        if (pool.BorrowInstance(key)) kept.push_back(key);
+    EXPECT_EQ(std::ssize(kept), DecoderPool::kMostFree);
+    EXPECT_EQ(std::vector(kept.begin(), kept.begin() + 3), (std::vector{kOldestInUse, kUsedAgain, 5}));
+}
+
 } // namespace MainConceptDecoderTest
