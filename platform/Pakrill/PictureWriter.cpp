@@ -85,7 +85,9 @@ SV::ChannelFormat DescribeSource(const AVFrame& picture, const AVFrame& original
     decoded.videoRange = staysCode ? (targetAttributes & kVideoRange) != 0 : IsVideoRange(original, rules);
     decoded.hasHalfWidthChroma = format.log2_chroma_w == 1;
     if (HasHalfHeightChroma(format)) {
-        const auto own = ffmpeg::IsInterlaced(original) ? SV::ChromaRows::FieldPairs : SV::ChromaRows::Pairs;
+        // Where rows are scaled, the fields are mixed.
+        const bool hasFields = ffmpeg::IsInterlaced(original) && picture.height == original.height;
+        const auto own = hasFields ? SV::ChromaRows::FieldPairs : SV::ChromaRows::Pairs;
         decoded.chromaRows = target.chromaRows != SV::ChromaRows::Single ? target.chromaRows : own;
     }
     return DescribeChannels(decoded);

@@ -135,4 +135,20 @@ TEST(PictureWriter, AlphaComesAlongWhereBothHaveIt) {
         EXPECT_EQ(std::memcmp(picture.pixels.get(), expected, sizeof(expected)), 0) << c.target;
     }
 }
+
+TEST(PictureWriter, AnEdgeBetweenColoursStaysOneEdgeWhenFieldsAreMadeSmaller) {
+    constexpr int kHeight = 32;
+    const auto frame = MakeFrame(AV_PIX_FMT_YUV420P, 16, kHeight);
+    ffmpeg::MarkInterlaced(*frame);
+    Fill(*frame, 0, [] { return 100; });
+    Fill(*frame, 1, [] { return 128; });
+    Fill(*frame, 2, [sample = 0]() mutable { return sample++ < 8 * kHeight / 4 ? 90 : 170; });
+    const host::Picture picture = Make("bgra", 8, kHeight / 2);
+    ASSERT_TRUE(PictureWriter().Write(*frame, GetPictureTarget(picture), {}));
+    constexpr int kOvershoot = 8;
+    for (int row = 1; row < kHeight / 2; ++row) {
+        const uint8_t* red = picture.pixels.get() + row * picture.rowBytes + 2;
+        EXPECT_GT(red[0] + kOvershoot, red[-picture.rowBytes]) << row;
+    }
+}
 } // namespace PictureWriterTest
