@@ -81,6 +81,28 @@ TEST(SourceVideo, BGRAIsWithinOneCodeOfFfmpeg) {
     }
 }
 
+TEST(SourceVideo, AnInterlacedPictureAtHalfSizeHasTheColoursOfTheReducedOne) {
+    const HostedImporter importer;
+    const DescribedClip clip(importer, test_support::Clip("h264-open.mxf"));
+    const host::FrameFormat whole = clip.GetOwnFormat();
+    const host::FrameFormat half{whole.width / 2, whole.height / 2, whole.pixelFormat};
+    const auto full = clip.GetPicture(7, whole), small = clip.GetPicture(7, half);
+    ASSERT_TRUE(full && small);
+    const Pixels from = ToBGRA(host::GetPicture(full.get())), pixels = ToBGRA(host::GetPicture(small.get()));
+    // Blue less red, which the brightness does not change much.
+    const auto getColour = [](const Pixels& bgra, size_t pixel) { return bgra[4 * pixel] - bgra[4 * pixel + 2]; };
+    double difference = 0;
+    for (size_t y = 0; y < half.height; ++y) {
+        for (size_t x = 0; x < half.width; ++x) {
+            const size_t first = 2 * (y * whole.width + x), below = first + whole.width;
+            const int sum = getColour(from, first) + getColour(from, first + 1) + getColour(from, below) +
+                            getColour(from, below + 1);
+            difference += std::abs(getColour(pixels, y * half.width + x) - sum / 4.0);
+        }
+    }
+    EXPECT_LT(difference / (half.width * half.height), 4.3);
+}
+
 TEST(SourceVideo, UnknownPicturesRunFromRedToBlue) {
     const test_support::TemporaryFolder folder;
     mxf_testing::ClipOptions options;

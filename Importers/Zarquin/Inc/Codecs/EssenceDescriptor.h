@@ -90,6 +90,8 @@ public:
     uint32_t GetCodeAttributes() const;
     /// `mPixelFormat` with its attributes, among them these: few formats tell the matrix by their name.
     zelmediatypes::PixelFormat GetPictureFormat() const;
+    /// The same for a picture that may have been scaled to that height, which mixes its fields.
+    zelmediatypes::PixelFormat GetPictureFormat(int32_t height) const;
     bool IsColorManaged() const { return mIsColorManaged; }
     bool IsInterlaced() const { return mIsInterlaced; }
     bool GetInterpretAsLegalRange() const { return mInterpretAsLegalRange; }

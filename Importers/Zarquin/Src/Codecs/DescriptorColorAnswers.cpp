@@ -107,6 +107,11 @@ zelmediatypes::PixelFormat EssenceDescriptor::GetPictureFormat() const {
     return zelmediatypes::WithCodeAttributes(QB::SDKToBEPixelFormat(mPixelFormat), GetCodeAttributes());
 }
 
+zelmediatypes::PixelFormat EssenceDescriptor::GetPictureFormat(int32_t height) const {
+    constexpr uint64_t kFields = uint64_t{zelmediatypes::PixelAttribute::kInterlacedChroma} << 32;
+    return height == mVideoInfo.height ? GetPictureFormat() : GetPictureFormat() & ~kFields;
+}
+
 bool EssenceDescriptor::IsHLG() const { return mSupport && mSupport->IsHLG(); }
 
 bool EssenceDescriptor::GetSourceColorSpace(std::span<const uint8_t>, host::ColorSpaceRecord&) const { return false; }

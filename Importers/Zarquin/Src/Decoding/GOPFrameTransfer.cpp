@@ -123,7 +123,7 @@ PX::VideoFrameRef CutOff(const EssenceDescriptor& essence, const PX::VideoFrameR
 
 PX::VideoFrameRef MakeFrame(const EssenceDescriptor& essence, int32_t width, int32_t height, int32_t bufferHeight) {
     PX::VideoFrameRef frame;
-    PX::CreateVideoFrame(frame, essence.GetPictureFormat(), width, bufferHeight,
+    PX::CreateVideoFrame(frame, essence.GetPictureFormat(height), width, bufferHeight,
                          GetPixelAspect(essence, width, height));
     return frame;
 }

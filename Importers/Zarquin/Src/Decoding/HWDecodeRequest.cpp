@@ -117,7 +117,7 @@ std::vector<host::QPixReference> HWDecodeRequest::MakePictures() {
             creator->NewAlignedFrame(&picture, mPixelFormat, mWidth, mHeight,
                                      mDecoderState->GetPixelAspectRatioNumerator(),
                                      mDecoderState->GetPixelAspectRatioDenominator(), kAlignment, kAlignment, 0);
-        if (picture) picture = Relabel(host::QPixReference(picture), mEssence->GetPictureFormat());
+        if (picture) picture = Relabel(host::QPixReference(picture), mEssence->GetPictureFormat(GetSize().height));
         // A cancel may drop the picture before the session has it.
         pictures.emplace_back(host::RetainQPix(picture));
         mDecoderState->SetQPixMap(frame, picture);
