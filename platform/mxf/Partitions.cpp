@@ -132,7 +132,7 @@ bool Reader::keyStandsAt(uint64_t offset, const KLV::Key& key) {
 bool Reader::isCredibleSegment(const Partition& partition, uint64_t offset, uint64_t length) {
     constexpr uint64_t kAlwaysRead = 1 << 20;
     // Even the smallest edit unit is longer than this many of its entries.
-    constexpr uint64_t kEntriesOfUnit = 15;
+    constexpr uint64_t kEntriesOfUnit = 2;
     const auto [segment, isNew] = mIndexSegments.try_emplace(offset, &partition);
     if (isNew) mIndexSize += length;
     if (segment->second != &partition) return false;

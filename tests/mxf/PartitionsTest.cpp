@@ -220,7 +220,7 @@ TEST(MxfPartitions, DoNotBelieveEveryLength) {
             MxfFile file(folder / "clip.mxf");
             file.StartPartition({.kind = PartitionKind::header, .bodySID = 1, .indexSID = 129});
             file.WriteIndex(index);
-            file.Write(Packet(ClipOptions().pictureKey, Bytes(hasRoom ? 20 << 20 : 1 << 20), 9));
+            file.Write(Packet(ClipOptions().pictureKey, Bytes((hasRoom ? 4 : 1) << 20), 9));
             MXFIO::Reader2 reader(Open(folder / "clip.mxf"), nullptr, 0);
             const auto packet = reader.headerPartition()->nextIndexTableSegmentsKLV();
             ASSERT_EQ(packet != nullptr, hasRoom) << "in the essence, for so many edit units";
