@@ -14,6 +14,8 @@ extern "C" {
 namespace {
 
 constexpr int kChannels = 4, kAlpha = 3;
+/// Of one bit each. Deflate makes 1,032 bytes of one at most, so a short file that claims more is damaged.
+constexpr int64_t kMostPixelsOfByte = 8 * 1032;
 
 struct Codec {
     explicit Codec(const AVCodec* codec) : context(codec ? avcodec_alloc_context3(codec) : nullptr) {
@@ -65,6 +67,7 @@ void WriteRow(const Picture& picture, const std::vector<float>& rgba, uint8_t* r
 Picture DecodePng(const std::string& bytes) {
     Codec decoder(avcodec_find_decoder(AV_CODEC_ID_PNG));
     decoder.context->err_recognition = AV_EF_CRCCHECK | AV_EF_EXPLODE;
+    decoder.context->max_pixels = std::min<int64_t>(kMostPixelsOfByte * int64_t(bytes.size()), INT_MAX);
     if (bytes.empty() || bytes.size() > INT_MAX || !decoder.Open() ||
         av_new_packet(decoder.packet.get(), int(bytes.size())) < 0)
         return {};
