@@ -132,6 +132,12 @@ TEST_F(MediaFileGrowing, ServersKeepTheEssenceBesideTheFile) {
             for (const char16_t* url : {u"media/video.mov", u"../secret", u"media/../../secret", u"/media/two.mov"})
                 locators.push_back(&metadata.Add("NetworkLocator").Put("URLString", url));
             metadata["CDCIEssenceDescriptor"].Put("Locators", locators);
+            // A package that two containers name has its files once all the same.
+            const auto package = MSDK::Pro::Types::UMID32::generate();
+            metadata["SourcePackage"].Put("PackageUID", package);
+            metadata["EssenceContainerData"].Put("LinkedPackageUID", package);
+            metadata["ContentStorage"].Append("EssenceContainerData",
+                                              metadata.Add("EssenceContainerData").Put("LinkedPackageUID", package));
         };
         OP1aWriter writer(path, {}, {.company = test.company, .product = test.product, .adjust = addLocators});
         writer.Append(std::vector<AccessUnit>(3, Bytes(1000)));

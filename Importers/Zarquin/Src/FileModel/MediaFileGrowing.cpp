@@ -14,6 +14,7 @@
 #include "zelcore/Strings.h"
 
 #include <ctime>
+#include <set>
 
 namespace Zarquin {
 
@@ -154,7 +155,9 @@ void MediaFileDescriptor::ResolveExternalLocators(const Structural::Preface& pre
 
     const auto reader = mReader.Get();
     MXFIO::Partition* header = reader && IsGrassValleyK2(preface) ? reader->headerPartition() : nullptr;
+    std::set<const Structural::GenericPackage*> packages; // in damaged files hundreds of containers name the same one
     for (uint32_t i = 0; const auto* container = header ? GetEssenceContainerData(i, &preface) : nullptr; ++i) {
+        if (!packages.insert(container->linkedPackage()).second) continue;
         for (const std::u16string& path : GetLocatedFiles(FindPictureDescriptor(container), mFilePath))
             AddExternalPicture(path, *container, *header);
 
