@@ -77,6 +77,19 @@ TEST(PartitionScanner, FindsAPackAcrossTheBorderOfTwoBlocks) {
     }
 }
 
+TEST(PartitionScanner, FindsTheStartOfALongRecording) {
+    using namespace mxf_testing;
+    const test_support::TemporaryFolder folder;
+    MxfFile file(folder / "clip.mxf");
+    constexpr size_t kPartitions = 4 * 3600; // one a second
+    file.StartPartition({.kind = PartitionKind::header});
+    for (size_t i = 1; i < kPartitions; ++i) file.StartPartition({.bodySID = 1});
+    PartitionScanner scanner(HSX::FromSystemPath(folder / "clip.mxf"));
+    scanner.GenerateRIP(kLimit);
+    ASSERT_EQ(scanner.GetPartitionList().size(), kPartitions);
+    EXPECT_EQ(scanner.GetPartitionList().front().mThisPartition, 0u);
+}
+
 TEST(PartitionScanner, DamagedChainsEnd) {
     const test_support::TemporaryFolder folder;
     const std::string path = folder / "damaged.mxf";

@@ -20,8 +20,8 @@ constexpr const char* kCategory = "Zarquin.PartitionScanner";
 constexpr uint64_t kBlockSize = 1024 * 1024;
 constexpr uint32_t kKeySize = 16;
 constexpr uint32_t kLongestLengthField = 9;
-/// Ends a scan of a file whose packs lead in ever smaller steps through its essence.
-constexpr int kMostPartitionsPerScan = 10000;
+/// Ends a scan of a file whose packs lead in ever smaller steps through its essence. A day has far fewer groups.
+constexpr size_t kMostPartitionsPerScan = 1'000'000;
 
 /// Byte 13 of a partition pack's key is its kind; the last two bytes vary.
 constexpr uint8_t kPartitionKey[] = {0x06, 0x0E, 0x2B, 0x34, 0x02, 0x05, 0x01, 0x01, 0x0D, 0x01, 0x02, 0x01, 0x01};
