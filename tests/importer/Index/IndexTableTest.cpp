@@ -436,6 +436,9 @@ TEST(IndexTable, MeasuresGOPsAndEditUnits) {
         std::vector<IndexEntry> entries;
         for (int i = 0; i < 100; ++i)
             entries.push_back({0, static_cast<int8_t>(-(i % gop)), i % gop ? kP : kI, static_cast<uint64_t>(i) * 1000});
+        // Some writers leave the offset of the sound at 0 when there is none.
+        if (gop == 24)
+            for (IndexEntry& entry : entries) entry.sliceOffsets = {0};
         return entries;
     };
     for (const int gop : {12, 24}) {

@@ -44,7 +44,8 @@ uint64_t GetLargestElement(const IndexTable::Segment& segment, uint32_t editUnit
 /// From the start of an edit unit to the end of its picture. Damaged files give any number.
 uint64_t GetPictureSpan(const IndexTable::Segment& segment, uint64_t i) {
     const auto& entry = segment.indexEntry(i);
-    if (!entry.sliceOffsets().empty()) return entry.sliceOffsets().front();
+    // Nothing lies behind the picture where this is 0.
+    if (!entry.sliceOffsets().empty() && entry.sliceOffsets().front() != 0) return entry.sliceOffsets().front();
     if (i + 1 == segment.indexEntryCount()) return 0;
     return segment.indexEntry(i + 1).streamOffset() - entry.streamOffset();
 }
@@ -73,7 +74,7 @@ int64_t IndexTable::GetMaxEditUnitSize(bool* variable, uint64_t* largest) {
         *largest = static_cast<uint64_t>(largestPicture);
         if (largestPicture == 0 && isConstant) *largest = GetLargestElement(*first, byteCount);
     }
-    return static_cast<int64_t>(total);
+    return std::max<int64_t>(static_cast<int64_t>(total), 0); // segments of one entry each tell no sizes
 }
 
 int64_t IndexTable::GetStoredDuration() {
