@@ -360,7 +360,8 @@ std::vector<PackagePlan> PlanOP1a(const std::vector<SoundTrack>& sound, const Cl
     PackagePlan package{kPictureBody, {}};
     if (!options.pictureDescriptor.empty()) package.tracks.push_back(PlanPicture(options, container::kAVCFrames));
     for (uint32_t i = 0; i < sound.size(); ++i)
-        package.tracks.push_back(PlanSound(sound[i], i, static_cast<uint32_t>(sound.size()), Wrapping::frame));
+        package.tracks.push_back(
+            PlanSound(sound[i], options.firstSoundElement + i, static_cast<uint32_t>(sound.size()), Wrapping::frame));
     if (!options.anc.empty()) package.tracks.push_back(PlanData(kAncKey, kAncContainer, "ANCPacketsDescriptor"));
     if (!options.vbi.empty()) package.tracks.push_back(PlanData(kVbiKey, kVbiContainer, "VBIDataDescriptor"));
     return {package};
@@ -415,7 +416,8 @@ std::vector<OP1aWriter::Element> OP1aWriter::MakeEditUnit(const AccessUnit& pict
         elements.push_back({Packet(mOptions.pictureKey, picture.bytes, mOptions.lengthFieldSize), isVariable, true});
     if (mOptions.behindPicture) elements.push_back({mOptions.behindPicture(mEditUnits), isVariable, false});
     for (uint32_t i = 0; i < mSound.size(); ++i) {
-        const KLV::Key key = SoundKey(mSound[i], i, static_cast<uint32_t>(mSound.size()), Wrapping::frame);
+        const KLV::Key key =
+            SoundKey(mSound[i], mOptions.firstSoundElement + i, static_cast<uint32_t>(mSound.size()), Wrapping::frame);
         elements.push_back({Packet(key, MakeSoundOfEditUnit(mSound[i], mOptions.editRate, mEditUnits)),
                             !HasConstantSize(mSound[i], mOptions.editRate), false});
     }

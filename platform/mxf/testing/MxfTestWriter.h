@@ -154,6 +154,7 @@ struct ClipOptions {
     std::optional<int64_t> duration{};
 
     // Further elements of each edit unit of `WriteOP1a`
+    uint32_t firstSoundElement = 0; ///< some writers count those of the sound from 1
     bool systemItem = false;
     /// Packets behind the picture, for instance Dolby metadata.
     std::function<Bytes(uint32_t editUnit)> behindPicture{};

@@ -273,7 +273,8 @@ TEST(MediaFileAudioReadsThreads, OtherWaysGiveTheSameSamples) {
         std::vector<SoundTrack> tracks;
         for (uint32_t i = 0; i < 4; ++i)
             tracks.push_back({.channels = channels, .bits = 24, .samples = MakeNoise(channels * 3 * 25 * 1920 + i)});
-        WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(25, Bytes(5000)), tracks, {.index = IndexPlace::header});
+        WriteOP1a(folder / "clip.mxf", std::vector<AccessUnit>(25, Bytes(5000)), tracks,
+                  {.firstSoundElement = channels - 1, .index = IndexPlace::header});
         const auto sound = test_support::DecodeSoundWithFfmpeg(folder / "clip.mxf");
         for (const std::vector<const char*>& keys :
              {std::vector{"Zarquin.AudioExperiment"},

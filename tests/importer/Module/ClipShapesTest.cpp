@@ -109,6 +109,7 @@ void Write(const TemporaryFolder& folder, const Footage& footage, const OriginCa
     if (test.wrapping == Wrapping::constantIndex) options.index = IndexPlace::header;
     options.duration = test.stored;
     options.editUnitsPerPartition = test.wrapping == Wrapping::withoutFooter ? test.stored : 0;
+    options.firstSoundElement = 1;
     OP1aWriter writer(path, {{}}, options);
     writer.Append(pictures);
     if (test.wrapping != Wrapping::withoutFooter) return writer.Finish();

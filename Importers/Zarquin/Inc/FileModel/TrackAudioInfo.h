@@ -17,6 +17,7 @@ struct AudioTrackEntry {
     uint64_t mDirectReadOffset = 0;
     int64_t mDirectReadSamples = 0; ///< sample frames in that run
     int64_t mOrigin = 0;            ///< sample frames that are stored before the first one that is heard
+    uint32_t mElementNumber = 0;    ///< in the keys of its elements; writers count from 0 or from 1
 };
 
 enum class AudioCoding : uint32_t { pcm = 0, aes3 = 1, aLaw = 2 };

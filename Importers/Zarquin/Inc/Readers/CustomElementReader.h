@@ -34,7 +34,7 @@ protected:
 class CustomAudioElementReader {
 public:
     virtual ~CustomAudioElementReader() = default;
-    /// The sound track that the following reads give: the number of its element, or of its stream in OP1b files.
+    /// The sound track that the following reads give: its place, or its element's number for a reader that says so.
     virtual void SetTrack(uint32_t track) { mTrack = track; }
 
 protected:

@@ -21,7 +21,7 @@ protected:
     std::shared_ptr<IndexTable> mIndexTable;
 };
 
-/// Finds sound elements through the file's frame index.
+/// Finds sound elements through the file's frame index. A track goes by the number in the keys of its elements.
 class CustomIndexBasedAudioElementReader final : public CustomIndexBasedElementReader, public CustomAudioElementReader {
 public:
     using CustomIndexBasedElementReader::CustomIndexBasedElementReader;

@@ -181,7 +181,6 @@ uint32_t MediaFileDescriptor::ReadAudioTrack(ElementReader& reader, const TrackA
         ZEL_TRACE("Zarquin", 8, "Audio Element Reader seek to frame " << editUnit << " : " << hasFound);
         if (!hasFound) return 0;
     }
-    if (auto* const all = dynamic_cast<CustomAudioElementReader*>(&reader)) all->SetTrack(track.mTrackIndex);
     switch (audio.mCoding) {
     case AudioCoding::aes3:
         return ReadMultiChannelAES3Audio(reader, count, track.mNumChannels, offset, buffer);

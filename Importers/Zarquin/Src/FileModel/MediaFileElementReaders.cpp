@@ -171,15 +171,19 @@ ElementReader* MediaFileDescriptor::GetAudioElementReader(uint32_t track) {
     const auto audio = mTrackAudioInfo.Get();
     const bool isAvcOrVc3 =
         mEssenceContainerKind == GenericContainer::avcByteStream || mEssenceContainerKind == GenericContainer::vc3;
+    const AudioTrackEntry wanted = track < audio->mTracks.size() ? audio->mTracks[track] : AudioTrackEntry();
     // The importer's own readers are made once and serve every track.
-    const auto keep = [&](auto make) {
+    const auto keep = [&](uint32_t selected, auto make) {
         if (!mAudioElementReader) mAudioElementReader = make();
+        if (auto* const all = dynamic_cast<CustomAudioElementReader*>(mAudioElementReader.get()))
+            all->SetTrack(selected);
         return mAudioElementReader.get();
     };
     if (UsesIndexBasedReader())
-        return keep([&] { return std::make_unique<CustomIndexBasedAudioElementReader>(reader, GetIndexTable()); });
+        return keep(wanted.mElementNumber,
+                    [&] { return std::make_unique<CustomIndexBasedAudioElementReader>(reader, GetIndexTable()); });
     if (isAvcOrVc3 && !HasFooter())
-        return keep([&] { return std::make_unique<CustomClipWrappedAudioElementReader>(reader); });
+        return keep(wanted.mTrackIndex, [&] { return std::make_unique<CustomClipWrappedAudioElementReader>(reader); });
     if (isAvcOrVc3 && mAsyncFileReader && audio->HasOneOrigin() && IsEnabled("Zarquin.EnableAsyncAudioReader")) {
         if (dynamic_cast<CustomAsyncAudioReader*>(mAudioElementReader.get())) return mAudioElementReader.get();
         auto made = IsEssenceInOnePartition() ? MakeAsyncReader<CustomAsyncAudioReader>(reader, mAsyncFileReader.Get())
@@ -190,13 +194,13 @@ ElementReader* MediaFileDescriptor::GetAudioElementReader(uint32_t track) {
         }
     }
     if (audio->mOp1bSamplesPerEditUnit != 0)
-        return keep([&] { return std::make_unique<CustomOp1bAudioElementReader>(reader, audio->mBodySID); });
+        return keep(wanted.mTrackIndex,
+                    [&] { return std::make_unique<CustomOp1bAudioElementReader>(reader, audio->mBodySID); });
 
     if (track >= audio->mTracks.size()) return mAudioElementReader.get();
-    const AudioTrackEntry& entry = audio->mTracks[track];
-    const auto* container = GetEssenceContainerData(entry.mContainerIndex, preface.get());
-    const auto* found = FindTrackOfLinkedPackage(entry.mTrackIndex, container, entry.mTrackKind);
-    const auto storage = found ? GetContentStorageReader(entry.mContainerIndex) : nullptr;
+    const auto* container = GetEssenceContainerData(wanted.mContainerIndex, preface.get());
+    const auto* found = FindTrackOfLinkedPackage(wanted.mTrackIndex, container, wanted.mTrackKind);
+    const auto storage = found ? GetContentStorageReader(wanted.mContainerIndex) : nullptr;
     if (storage)
         mAudioElementReader = storage->elementReader(
             GetTrackName(*found), 0, -1,

@@ -82,6 +82,8 @@ uint32_t MediaFileDescriptor::ReadAudioDataIntoBuffer(MXFIO::EssenceReader& read
     uint64_t missing = frameSize * count;
     std::memset(buffer, 0, missing);
     std::vector<Channel> progress(channels, {.skip = offset * bytesPerSample});
+    const auto audio = mTrackAudioInfo.Get();
+    const auto& tracks = audio->mTracks;
 
     Interleaver interleaver(
         zelcore::debug::DebugDatabase::Instance().GetFlag("Zarquin.AudioExperiment.EnableThreadedInterleave"));
@@ -90,8 +92,10 @@ uint32_t MediaFileDescriptor::ReadAudioDataIntoBuffer(MXFIO::EssenceReader& read
         reader.nextElementEditUnit(0, element);
         if (!element.packet) break;
         uint32_t number = 0;
-        if (!GetSoundElementNumber(element.packet.get(), number) || number >= channels) continue;
-        Channel& channel = progress[number];
+        if (!GetSoundElementNumber(element.packet.get(), number)) continue;
+        const size_t place = std::ranges::find(tracks, number, &AudioTrackEntry::mElementNumber) - tracks.begin();
+        if (place >= channels) continue;
+        Channel& channel = progress[place];
         KLV::Value& value = element.packet->value();
         channel.skip -= value.skip(std::min(channel.skip, value.totalLength()));
         if (value.endOfStream()) continue;
@@ -101,7 +105,7 @@ uint32_t MediaFileDescriptor::ReadAudioDataIntoBuffer(MXFIO::EssenceReader& read
         const auto bytes = RecycledMemory::Create(wanted);
         const uint64_t frames = value.read(bytes->GetData(), wanted) / bytesPerSample;
         if (frames == 0) break;
-        uint8_t* const column = buffer + channel.frames * frameSize + number * bytesPerSample;
+        uint8_t* const column = buffer + channel.frames * frameSize + place * bytesPerSample;
         interleaver.Run([=] { SV_InterleaveAudioData(bytes->GetData(), column, bytesPerSample, frameSize, frames); });
         channel.frames += frames;
         missing -= frames * bytesPerSample;

@@ -262,6 +262,9 @@ int32_t Zarquin::SoundDescription::AddTrack(const Structural::Preface& preface,
     } else {
         FindSampleRun(track, span, entry);
     }
+    constexpr uint32_t kNumberInKey = 0xFF;
+    const uint32_t name = track.trackNumber() ? track.trackNumber()->value() : 0;
+    entry.mElementNumber = name != 0 ? name & kNumberInKey : entry.mTrackIndex;
     mSpans.push_back(span);
     mInfo.mTracks.push_back(entry);
     mInfo.mNumChannels += entry.mNumChannels;
@@ -347,7 +350,6 @@ ElementReader* Zarquin::SoundDescription::GetReaderAtStart() {
         if (found) found->seek(0);
         reader = found;
     });
-    if (auto* const all = dynamic_cast<CustomAudioElementReader*>(reader)) all->SetTrack(mInfo.mTracks[0].mTrackIndex);
     return reader;
 }
 
