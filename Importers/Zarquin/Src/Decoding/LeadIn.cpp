@@ -33,11 +33,14 @@ void LeadIn::Read(const MediaFileDescriptor& file, SegmentedMemoryBuffer& buffer
             return reader && reader->seekEditUnit(keyFrame);
         };
         if (keyFrame < 0 || !ReadTwiceIfRefused(seek)) return;
+        const int64_t shownKeyFrame = index->GetDisplayPosition(keyFrame);
         EditUnitWalk units(*reader, keyFrame);
         for (int64_t position = keyFrame; position < end; ++position) {
             const auto unit = units.Next();
-            // Those that are shown before the key frame need yet another group, and none behind it needs them.
-            if (index->GetDisplayPosition(position) < index->GetDisplayPosition(keyFrame)) continue;
+            // Those that are shown before the key frame need yet another group, and none behind it needs them. Where
+            // the piece lacks a picture, the index has no place for its last one.
+            const int64_t shown = index->GetDisplayPosition(position);
+            if (shown >= 0 && shown < shownKeyFrame) continue;
             if (!unit.packet || AppendEditUnit(*unit.packet, buffer) != host::kNoError) return;
             ++mUnits;
         }
