@@ -48,6 +48,14 @@ void PakrillDecoderPool::GiveBack(Decompressor decompressor) {
     item->gate.Open();
 }
 
+void PakrillDecoderPool::CloseIdle() {
+    std::lock_guard lock(mMutex);
+    for (Decompressor& idle : mIdle) {
+        idle.object->Close();
+        idle.openedFor = {};
+    }
+}
+
 void PakrillDecoderPool::ReportNotMade(Budget& budget) {
     std::lock_guard lock(mMutex);
     --budget.made;

@@ -59,6 +59,33 @@ private:
     std::map<CodecType, std::shared_ptr<PakrillDecoderPool>> mPools;
 };
 
+/// The pools of single streams with open decompressors, the one used last at the end. Each has threads and pictures of
+/// its own, and a host may show thousands of clips.
+class OpenPools {
+public:
+    static OpenPools& Instance() {
+        static OpenPools pools;
+        return pools;
+    }
+    void NoteUse(const std::shared_ptr<PakrillDecoderPool>& pool) {
+        constexpr size_t kMost = 16;
+        std::shared_ptr<PakrillDecoderPool> surplus;
+        {
+            const std::lock_guard lock(mMutex);
+            std::erase_if(mPools, [&](const auto& each) { return each.expired() || each.lock() == pool; });
+            mPools.push_back(pool);
+            if (mPools.size() <= kMost) return;
+            surplus = mPools.front().lock();
+            mPools.erase(mPools.begin());
+        }
+        if (surplus) surplus->CloseIdle();
+    }
+
+private:
+    std::mutex mMutex;
+    std::vector<std::weak_ptr<PakrillDecoderPool>> mPools;
+};
+
 bool IsMadeByDecompressor(VmPixelFormat format) {
     return QB::IsGPUAccelerationAvailable() && std::ranges::find(kGPUFormats, format) != std::end(kGPUFormats);
 }
@@ -165,7 +192,9 @@ PakrillDecoderPool::Decompressor PrivateDecoderState::BorrowDecoder(WaitKey* wai
 }
 
 void PrivateDecoderState::ReturnDecoder(PakrillDecoderPool::Decompressor decompressor) {
-    if (decompressor.object) mPool->GiveBack(std::move(decompressor));
+    if (!decompressor.object) return;
+    mPool->GiveBack(std::move(decompressor));
+    if (!mParameters.mSharePool) OpenPools::Instance().NoteUse(mPool);
 }
 
 PakrillDecoderPool::Decompressor PrivateDecoderState::MakeDecompressor() {

@@ -33,7 +33,8 @@ public:
      *  a picture with holes is none. */
     AVFrame* Decode(const void* data, uint64_t size);
 
-    void Close() { mContext.reset(); }
+    /// Gives back all memory.
+    void Close() { *this = {}; }
 
 private:
     AVPacket* MakePacket(const void* data, uint64_t size);

@@ -132,6 +132,7 @@ void IntraDecompressor::Run(const Job& job, const Callback& callback) {
 void IntraDecompressor::Close() {
     const std::lock_guard lock(mMutex);
     mDecoder.Close();
+    mWriter = {};
 }
 
 } // namespace Pakrill

@@ -200,6 +200,35 @@ TEST(DecoderState, StreamsOfOneCodecShareDecompressorsUntilTheyAreReleased) {
     EXPECT_EQ(closed, 2);
 }
 
+TEST(DecoderState, OfManyStreamsThoseUsedLastKeepTheirDecompressorsOpen) {
+    constexpr int kStreams = 20, kMostOpen = 16;
+    int opened = 0, closed = 0;
+    const AddedDecompressor added(kCodec, kSoftware, [&] {
+        auto decompressor = std::make_shared<NiceDecompressor>();
+        ON_CALL(*decompressor, Open).WillByDefault([&] {
+            ++opened;
+            return kCodecNoError;
+        });
+        ON_CALL(*decompressor, Close).WillByDefault([&] { ++closed; });
+        return decompressor;
+    });
+    std::vector<std::shared_ptr<DecoderState>> streams(kStreams);
+    const auto decode = [&](int stream) {
+        QPixHandle picture = nullptr;
+        EXPECT_TRUE(streams[stream]->DecodeFrame(picture, MakeFrame(), false));
+        EXPECT_TRUE(host::QPixReference(picture));
+    };
+    for (int i = 0; i < kStreams; ++i) {
+        streams[i] = DecoderState::Create(MakeStream(), kImporter + i);
+        decode(i);
+        decode(0);
+    }
+    EXPECT_EQ(opened, kStreams);
+    EXPECT_EQ(closed, kStreams - kMostOpen);
+    decode(1);
+    EXPECT_EQ(opened, kStreams + 1) << "the one that was closed";
+}
+
 TEST(DecoderState, AsynchronousFramesReachTheCacheOrAreReported) {
     Zarquin::RegisterSuiteProvider(host::GetBasicSuite());
     struct Case {
