@@ -191,6 +191,7 @@ V Row(const float (&row)[3]) { return {row[0], row[1], row[2]}; }
 V ColorCurvesOf(At& at, V c) {
     const V weights = at[Aware(at) ? "lumaCoeff" : "luminance"];
     const auto hueOf = [&](V color) {
+        color = color / std::max(Largest(color), 1.0);
         at.bUndecided |= Smallest(Sat(color)) >= 0.99 * Largest(Sat(color));
         at.Below(ToHls(color).x, 0), at.Below(ToHls(color).x, 1);
         return ToHls(color).x;

@@ -361,6 +361,7 @@ TEST_P(ThePanel, NeighboursAtBlackAndWhiteStayNeighboursInEveryWorkingSpace) {
             {{{kLumaCurve, "0.2@0;0.8@1"}}, Grey(black)},
             {{{kLumaCurve, "0.2@0;0.8@1"}}, Grey(1)},
             {{{kKeyRange, "1,1,1"}, {kSecondaryContrast, "50"}}, {0.2, 0.2, 1}},
+            {{{kHueLumEnabled, "1"}, {kHueLumCurve, "0@0;0@0.4;-0.5@0.6;0@0.8"}}, {1, 1.1, 1.3}},
         };
         for (const auto& [settings, middle] : kSteps) {
             const Picture steps = Picture::Of(9, 1, [&, middle = middle](int x, int) {

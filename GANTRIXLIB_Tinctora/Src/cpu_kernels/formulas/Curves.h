@@ -52,6 +52,8 @@ GX_INLINE Pixel ColorCurvesAt(Site s, int unit, Lanes value) {
 }
 GX_INLINE Pixel CurveSignal(Pixel c) { return WithAlpha(Pow(c, 0.416666f), c.w); }
 GX_INLINE Pixel CurveLinear(Pixel c) { return WithAlpha(Pow(c, 2.4f), c.w); }
+/// Hues are those of colours cut to the unit cube, which would make one above white grey.
+GX_INLINE Pixel DimmedToWhite(Pixel c) { return c * RcpC(MaxC(Largest(c), 1.0f)); }
 
 GX_INLINE Pixel WithSaturationCurves(Site s, Pixel c, Lanes hue) {
     const Pixel weights = Parameter(s, kColorCurvesLuma);
@@ -94,7 +96,7 @@ GX_INLINE Pixel WithLumaScaled(Site s, bool aware, Pixel c, Lanes change) {
 
 GX_INLINE Pixel WithColorCurves(Site s, bool aware, Pixel c) {
     // Each curve by hue leaves its address as the hue of the next.
-    Lanes hue = ToHlsForKeys(c).x;
+    Lanes hue = ToHlsForKeys(DimmedToWhite(c)).x;
     if (Option(s, kHueToSaturation) || Option(s, kLumaToSaturation) || Option(s, kSaturationToSaturation))
         c = WithSaturationCurves(s, c, hue);
     if (Option(s, kHueToSaturation)) hue = CurveAddress(hue);
@@ -108,7 +110,8 @@ GX_INLINE Pixel WithColorCurves(Site s, bool aware, Pixel c) {
 GX_INLINE Pixel ColorCurvesOf(Site s, bool aware, Pixel c) {
     Lanes distance = 0.0f;
     if (Option(s, kHueIsolation)) {
-        distance = HueDistance(c, Parameter(s, kColorCurvesIsolation).x, Parameter(s, kColorCurvesIsolation).y);
+        const Pixel isolation = Parameter(s, kColorCurvesIsolation);
+        distance = HueDistance(DimmedToWhite(c), isolation.x, isolation.y);
         c = Isolated(c, Parameter(s, kColorCurvesLuma), distance);
     }
     return Cmp(1.0f - distance, c, WithColorCurves(s, aware, c));
