@@ -2,7 +2,7 @@
 
 CGxTextRenderer::CTag::CTag(CGxString text, bool& bHasName) {
     bClosing = text.bCutPrefix("/");
-    bHasName = text.bExtractToken(" \t\n", sName);
+    bHasName = text.bExtractToken(CGxString::kBlanks, sName);
     sName.MakeUpper();
     nHash = sName.nGetHash(true);
     if (bClosing) return;

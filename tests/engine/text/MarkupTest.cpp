@@ -124,7 +124,7 @@ TEST(Markup, BuildsTheDocument) {
         {"<center><TAB>", "[ center@0,align2]"},
         // Boxes and their commands
         {"<BORDER 5>", "insets5,5,5,5 []"},
-        {"<BORDER 1 2>", "insets1,2,1,2 []"},
+        {"<BORDER\r\n1 2>", "insets1,2,1,2 []"},
         {"<BORDER 1 x 3>", "insets1,0,3,0 []"},
         {"<BORDER 1 2 3 4 5>", "insets1,2,3,4 []"},
         {"<BORDER 1><BORDER>", "[]"},
