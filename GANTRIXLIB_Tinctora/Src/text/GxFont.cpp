@@ -34,7 +34,14 @@ std::shared_ptr<CGxFont::SGlyph> CGxFont::SState::psGetGlyph(std::string_view te
     if (const auto found = oGlyphCache.find(key); found != oGlyphCache.end()) return found->second;
 
     const std::shared_ptr<SGlyph> glyph = psRender(text, size);
-    if (glyph) oGlyphCache.emplace(Key(key), glyph);
+    if (!glyph) return nullptr;
+    const size_t bytes = size_t(glyph->nWidth) * glyph->nHeight * kGxGlyphPixelBytes;
+    if (nCachedBytes + bytes > kMostCachedBytes) {
+        oGlyphCache.clear();
+        nCachedBytes = 0;
+    }
+    oGlyphCache.emplace(Key(key), glyph);
+    nCachedBytes += bytes;
     return glyph;
 }
 

@@ -40,7 +40,10 @@ struct CGxFont::SState {
 
     const KUB_T_MT::FNFontDict hFont;
     CGxMutex oLock;
+    /// Emptied when its pictures would exceed the limit: a time code is a new text on every frame.
     std::unordered_map<Key, std::shared_ptr<SGlyph>, KeyHash, KeyEqual> oGlyphCache;
+    static constexpr size_t kMostCachedBytes = 128 << 20;
+    size_t nCachedBytes = 0;
 };
 
 /// Of an `SGlyph`'s image.

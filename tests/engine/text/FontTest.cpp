@@ -207,6 +207,13 @@ TEST_F(Font, CachesByTextAndSizeAndRefusesSizesThatMakeNoSense) {
     EXPECT_EQ(font->ptTextExtent("W", 10).nHeight, 1u);
 }
 
+TEST_F(Font, LetsOldTextsGoWhenTheyTakeTooMuchMemory) {
+    const std::weak_ptr<CGxFont::SGlyph> first = font->psGetGlyph("100", 2000);
+    for (int frame = 101; frame < 110 && !first.expired(); ++frame)
+        font->psGetGlyph(std::to_string(frame).c_str(), 2000);
+    EXPECT_TRUE(first.expired());
+}
+
 TEST_F(Font, GivesNullOrStillDrawsForDamagedBytes) {
     for (const size_t length : {size_t(0), size_t(11), size_t(400), DejaVuSans().size() / 2, DejaVuSans().size() - 9})
         EXPECT_FALSE(Load(DejaVuSans().substr(0, length))) << length;

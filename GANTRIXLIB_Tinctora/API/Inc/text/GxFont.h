@@ -17,7 +17,7 @@ class RecycledMemory;
 /** A font of the font engine, with the pictures of the texts that it has drawn.
  *
  *  Sizes are pixels per em. A text is UTF-8 and may have several lines. Each pair of a text and a size (to three
- *  decimals) is rendered once and kept for as long as the font lives: the cache is never trimmed.
+ *  decimals) is rendered once and kept, until the pictures would take more than 128 MB: then all are let go.
  *  Measuring and drawing lock the font, so any thread may call them. An error of the component set, as for a size that
  *  is not positive or a picture that would be huge, arrives as a `KUB_T_MT::CKUBError`. */
 class CGxFont {
