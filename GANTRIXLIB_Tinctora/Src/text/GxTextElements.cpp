@@ -166,23 +166,24 @@ void CTextBox::Reset() {
     mLaidOutIn.reset();
 }
 
-std::optional<GxPoint> CTextBox::GetMoveInto(const CGxRect& rect, bool bForce) const {
-    if (bForce || !mLaidOutIn || rect.nGetWidth() != mLaidOutIn->nGetWidth() ||
+std::optional<GxPoint> CTextBox::GetMoveInto(const CGxRect& rect, bool bForce, int32_t scale) const {
+    if (bForce || !mLaidOutIn || scale != mLaidOutScale || rect.nGetWidth() != mLaidOutIn->nGetWidth() ||
         (bHeightDependent && rect.nGetHeight() != mLaidOutIn->nGetHeight()))
         return std::nullopt;
     return GxPoint{nDifference(rect.left, mLaidOutIn->left), nDifference(rect.top, mLaidOutIn->top)};
 }
 
 CGxRect CTextBox::rcGetBounds(const CGxRect& rect, bool bForce, int32_t scale) {
-    if (const auto move = GetMoveInto(rect, bForce)) return MovedUnlessEmpty(rcBounds, *move);
+    if (const auto move = GetMoveInto(rect, bForce, scale)) return MovedUnlessEmpty(rcBounds, *move);
     int32_t y = rect.top;
     Layout(rect, y, nullptr, bForce, scale);
     return rcBounds;
 }
 
 void CTextBox::Layout(const CGxRect& rect, int32_t& y, CTabStops*, bool bForce, int32_t scale) {
-    if (const auto move = GetMoveInto(rect, bForce)) return Offset(*move);
+    if (const auto move = GetMoveInto(rect, bForce, scale)) return Offset(*move);
     mLaidOutIn = rect;
+    mLaidOutScale = scale;
     rcBounds = kNoBounds;
     CGxRect outer = OuterRectangle(oPosition, rect, scale);
     if (outer.bIsEmpty()) return;

@@ -111,7 +111,9 @@ bool CGxTextRenderer::bPaintBackground(CGxSimpleFrameBuffer* target, const CGxRe
                                        const CGxRect& visible) const {
     CGxRect clip = visible;
     if (mBackgroundMode == kTiled && !clip.bIntersect(rect)) return false;
-    const int64_t width = mBackground->nGetWidth(), height = mBackground->nGetHeight();
+    // As it is drawn: a plain picture is doubled on a double-resolution target.
+    const int64_t scale = target->bDoubleResolution && !mBackground->bDoubleResolution ? 2 : 1;
+    const int64_t width = scale * mBackground->nGetWidth(), height = scale * mBackground->nGetHeight();
     if (width == 0 || height == 0) return true;
 
     const auto paintAt = [&](int64_t x, int64_t y) {

@@ -284,27 +284,28 @@ std::unique_ptr<CGxSimpleFrameBuffer> Numbered(int width, int height) {
 }
 
 TEST(TextDrawing, PaintsTheBackground) {
-    constexpr int kW = 7, kH = 5;
     constexpr CGxRect kRect{3, 2, 36, 27}, kClip{10, -5, 50, 20};
-    const auto background = Numbered(kW, kH), canvas = CGxSimpleFrameBuffer::poCreate(40, 30, 4, true);
+    const auto background = Numbered(7, 5), canvas = CGxSimpleFrameBuffer::poCreate(40, 30, 4, true);
     const auto inside = [](const CGxRect& r, int64_t x, int64_t y) {
         return x >= r.left && x < r.right && y >= r.top && y < r.bottom;
     };
     Renderer renderer("x");
     for (const uint32_t mode : {0, 1, 2, 9})
         for (const GxPoint offset : {GxPoint{0, 0}, {4, -3}, {INT32_MAX, INT32_MIN}})
-            for (const CGxRect* clip : {static_cast<const CGxRect*>(nullptr), &kClip}) {
+            for (const auto& [clip, scale] : {std::pair<const CGxRect*, int>{nullptr, 1}, {&kClip, 1}, {&kClip, 2}}) {
+                const int w = 7 * scale, h = 5 * scale;
                 canvas->Fill(0);
+                canvas->bDoubleResolution = scale == 2;
                 renderer.SetBackground(background.get(), mode, offset);
                 renderer.Draw(canvas.get(), kRect, clip, nullptr, false, false);
-                const int64_t ox = int64_t{offset[0]} + (mode < 2 ? 3 : 16),
-                              oy = int64_t{offset[1]} + (mode < 2 ? 2 : 12);
+                const int64_t ox = int64_t{offset[0]} + (mode < 2 ? 3 : 19 - w / 2),
+                              oy = int64_t{offset[1]} + (mode < 2 ? 2 : 14 - h / 2);
                 for (int y = 0; y < 30; ++y)
                     for (int x = 0; x < 40; ++x) {
                         const bool painted = inside(clip ? *clip : kRect, x, y) &&
-                                             (mode == 0 ? inside(kRect, x, y) : inside({0, 0, kW, kH}, x - ox, y - oy));
+                                             (mode == 0 ? inside(kRect, x, y) : inside({0, 0, w, h}, x - ox, y - oy));
                         const uint32_t tile =
-                            PixelAt(*background, ((x - ox) % kW + kW) % kW, ((y - oy) % kH + kH) % kH);
+                            PixelAt(*background, ((x - ox) % w + w) % w / scale, ((y - oy) % h + h) % h / scale);
                         ASSERT_EQ(PixelAt(*canvas, x, y), painted ? tile : 0) << mode << " at " << x << "," << y;
                     }
             }
@@ -327,8 +328,9 @@ TEST(TextDrawing, CentresAndReportsWhatItLaidOut) {
     renderer.SetBackground(&noPixels, CGxTextRenderer::kTiled, {});
     EXPECT_EQ(bounds(&offRect, false), CGxRect());
     canvas->bDoubleResolution = true;
-    renderer.Parse("new content");
     EXPECT_EQ(bounds(nullptr, false), (CGxRect{10, 0, 50, 20}));
+    renderer.Parse("<TEXTBOX position=\"L0 T0 W30 H10\">");
+    EXPECT_EQ(bounds(nullptr, false), (CGxRect{10, 0, 70, 20}));
 }
 
 TEST(TextDrawing, DoublesAnObjectOnADoubleResolutionTarget) {

@@ -140,7 +140,7 @@ public:
     CTextBox(CTextBox* parent, const CGxCropSpecification& position, uint32_t fill, uint32_t stroke);
 
     bool bIsTextBox() const override { return true; }
-    /// Unless forced, a rectangle of the last one's size only moves the box.
+    /// Unless forced, a rectangle of the last one's size and scale only moves the box.
     void Layout(const CGxRect& rect, int32_t& y, CTabStops* tabStops, bool bForce, int32_t scale) override;
     void Offset(const GxPoint& distance) override;
     CGxActiveElement* poHitTest(const GxPoint& point) override;
@@ -167,8 +167,9 @@ public:
 
 private:
     /// The move that takes the place of a layout in `rect`, if one does.
-    std::optional<GxPoint> GetMoveInto(const CGxRect& rect, bool bForce) const;
+    std::optional<GxPoint> GetMoveInto(const CGxRect& rect, bool bForce, int32_t scale) const;
     void LayOutParagraphs(const CGxRect& content, int32_t& y, bool bForce, int32_t scale);
 
     std::optional<CGxRect> mLaidOutIn;
+    int32_t mLaidOutScale = 1;
 };
