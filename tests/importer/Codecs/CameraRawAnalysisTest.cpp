@@ -80,6 +80,9 @@ TEST(CameraRawAnalysis, DescribesArriRawFromItsOwnDescriptor) {
     EXPECT_FALSE(Describe(clip, arri)) << "the maker's library does not open the file";
 
     clip->isArri = true;
+    clip->storedSize = 1001;
+    EXPECT_FALSE(Describe(clip, arri)) << "the file ends within the first frame";
+    clip->storedSize = 1000;
     clip->arriColorSpace = 8;
     const ColorManagement switches({"IsArriRawColorManaged", "IsPreNCMFeatureEnabled", "IsVideoRangeSupportEnabled"});
     const auto found = Describe(clip, arri);
@@ -88,6 +91,7 @@ TEST(CameraRawAnalysis, DescribesArriRawFromItsOwnDescriptor) {
     EXPECT_EQ(found->mBitRate, 24u * 1000 * 8);
     EXPECT_TRUE(found->mArriRawContainerFlag);
     EXPECT_EQ(clip->storedOption, 4096u);
+    EXPECT_FALSE(found->mDecoderSetupData) << "it would keep a frame of many megabytes for each clip";
     EXPECT_TRUE(found->mSourceColorSpaces.empty());
 
     host::ColorSpaceRecord record{};

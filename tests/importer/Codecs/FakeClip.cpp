@@ -20,8 +20,8 @@ bool FakeClip::GetFrameInfo(int64_t frame, uint64_t& size, uint64_t& offset) {
 }
 
 bool FakeClip::RawMediaRead(void* buffer, uint64_t size, int64_t offset) {
-    if (offset != 0 || size > firstFrame.size()) return false;
-    std::memcpy(buffer, firstFrame.data(), size);
+    if (static_cast<uint64_t>(offset) > firstFrame.size() || size > firstFrame.size() - offset) return false;
+    std::memcpy(buffer, firstFrame.data() + offset, size);
     return true;
 }
 

@@ -191,6 +191,7 @@ public:
     bool GetWorkingColorSpace(std::span<const uint8_t> settings, host::ColorSpaceRecord& record) const override;
 
 private:
+    bool HasFirstFrame(uint64_t size) const;
     void ListColorSpaces();
 };
 

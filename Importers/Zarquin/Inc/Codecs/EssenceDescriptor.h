@@ -153,7 +153,7 @@ public:
     uint64_t mAvcBitstreamType = 0; ///< the family of cameras that wrote an H.264 stream
     uint64_t mAvcBitrateClass = 0;  ///< megabits a second by which that family names the format
     /** The parameters of the stream, of which some have only those of frame 0: parameter sets of H.264 and HEVC,
-     *  headers of MPEG-2; also frame 0 of ARRIRAW. Replaced whole when a set proves to be wrong. */
+     *  headers of MPEG-2. Replaced whole when a set proves to be wrong. */
     SharedSlot<zelcore::allocator::RecycledMemory> mDecoderSetupData;
     std::shared_ptr<zelcore::allocator::RecycledMemory> mAuxiliaryData;
     std::string mChromaSubsampling; ///< "4:2:2" ..., also for the usage report

@@ -8,9 +8,9 @@
 #include "Quorbit/Quorbit.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
-#include "zelcore/Memory.h"
 #include "zelcore/Strings.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace Zarquin {
@@ -128,8 +128,7 @@ bool ArriRawEssenceDescriptor::Analyze() {
     uint64_t frameSize = 0;
     if (mSupport->GetFrameInfo(0, frameSize, mFirstFramePosition)) {
         mBitRate = BitRateForFrameSize(frameSize);
-        mDecoderSetupData.Set(ReadFirstFrame());
-        if (!mDecoderSetupData) return false;
+        if (!HasFirstFrame(frameSize)) return false;
         IndexFramesOfSize(static_cast<int64_t>(frameSize));
     }
 
@@ -150,6 +149,13 @@ bool ArriRawEssenceDescriptor::Analyze() {
     ListColorSpaces();
     mChromaSubsampling = GetChromaSubsamplingText(GetChromaSubsamplingKind(*mFileContext));
     return true;
+}
+
+/// Its end tells. These frames are large, and each brings the decoder all that it needs.
+bool ArriRawEssenceDescriptor::HasFirstFrame(uint64_t size) const {
+    size = std::min(size, GetLargestFrameSize(mVideoInfo.width, mVideoInfo.height));
+    uint8_t last;
+    return size > 0 && mSupport->RawMediaRead(&last, 1, static_cast<int64_t>(mFirstFramePosition + size - 1));
 }
 
 void ArriRawEssenceDescriptor::ListColorSpaces() {
