@@ -43,7 +43,7 @@ struct DevelopKernels {
     /** `rows` are five, the one in question in their middle. `own` is the colour that it has beside green, `other` the
      *  one of the rows next to it. */
     void (*demosaic)(const float* const* rows, int count, bool beginsWithGreen, float* own, float* green, float* other);
-    /// The same from two rows, the first being the one in question: one pixel for every cell of 2 x 2.
+    /// The same from four rows, the second being the one in question: one pixel for every cell of 2 x 2 in the middle.
     void (*joinCells)(const float* const* rows, int cells, bool beginsWithGreen, float* own, float* green,
                       float* other);
     /// sum += row * weight

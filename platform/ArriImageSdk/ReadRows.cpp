@@ -157,7 +157,7 @@ private:
             return channels;
         }
         const int siteRow = y << mPlan.joinsCells;
-        const int first = mPlan.joinsCells ? siteRow : siteRow - kReach, count = mPlan.joinsCells ? 2 : 2 * kReach + 1;
+        const int first = siteRow - (mPlan.joinsCells ? 1 : kReach), count = mPlan.joinsCells ? 4 : 2 * kReach + 1;
         const float* rows[2 * kReach + 1];
         for (int i = 0; i < count; ++i) rows[i] = mMosaic.row(first + i);
         const int own = mMosaic.hasRed(siteRow) ? 0 : 2;

@@ -329,6 +329,29 @@ TEST_F(ArriRawPictures, DetailIsNearerToTheSceneThanFfmpegsAndLampsHaveNoDarkRin
     EXPECT_GT(darkest, 0.389);
 }
 
+TEST_F(ArriRawPictures, AGreySlopeIsGreyAtEverySizeAndInEveryLayout) {
+    constexpr int kSide = 64;
+    const Scene slope = [](int x, int y) {
+        const double light = 0.1 + 0.01 * x + 0.005 * y;
+        return Color{light, light, light};
+    };
+    for (const char* layout : {"GRBG", "GBRG", "BGGR", "RGGB"}) {
+        const ArriRawOptions camera{.width = kSide, .height = kSide, .layout = layout};
+        const DescribedClip clip(mImporter, Write({Shoot(slope, camera)}, camera));
+        for (const int side : {kSide, kSide / 2, kSide / 4}) {
+            const auto picture = Get(clip, 0, side, side);
+            ASSERT_TRUE(picture);
+            double most = 0;
+            for (int y = 2; y < side - 2; ++y)
+                for (int x = 2; x < side - 2; ++x) {
+                    const auto [least, greatest] = std::ranges::minmax(PixelAt(picture, x, y));
+                    most = std::max(most, greatest - least);
+                }
+            EXPECT_LT(most, 0.001) << layout << " at " << side;
+        }
+    }
+}
+
 TEST_F(ArriRawPictures, WhatCannotBeDevelopedIsRefusedWithOneMessage) {
     const Bytes frame(64 * 32 * 3 / 2, 0x44);
     const struct {
