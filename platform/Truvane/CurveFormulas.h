@@ -17,11 +17,12 @@ CURVE Real PQEncode(Real luminance) {
     const Real p = pow(luminance / kPQPeak, (Real)kPQM1);
     return pow((kPQC1 + kPQC2 * p) / (1 + kPQC3 * p), (Real)kPQM2);
 }
-/// 0 beyond the pole at 1.992.
+/// The curve has a pole at 1.992, which saturated colours can pass. From 1.9 on it stays all but flat.
 CURVE Real PQDecode(Real signal) {
     // Both differences are small beside the root, which lies near 1: its distance from 1 keeps their digits.
     const Real below = expm1(log(signal) / kPQM2);
-    const Real share = fmax((below + (1 - kPQC1)) / ((kPQC2 - kPQC3) - kPQC3 * below), (Real)0);
+    const Real divisor = fmax((kPQC2 - kPQC3) - kPQC3 * below, (Scalar)0.0113);
+    const Real share = fmax((below + (1 - kPQC1)) / divisor, (Real)0);
     return kPQPeak * pow(share, (Real)(1 / kPQM1));
 }
 

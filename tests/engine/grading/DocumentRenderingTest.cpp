@@ -389,6 +389,19 @@ TEST_P(ThePanel, MoreSaturationTreatsClippedColoursLikeTheirNeighbours) {
     }
 }
 
+TEST_P(ThePanel, TheMostSaturationLeavesBrightColoursBrightInEveryWorkingSpace) {
+    const test_support::DebugEntry on("QB::ColorSpaceUtils::IsNewColorManagementEnabled", "true");
+    mEngine.SetColorSpaceAware(true);
+    const Picture blues = Picture::Of(8, 1, [](int x, int) { return Color{0.1, 0.1, 0.3 + x / 10.0}; });
+    for (const VmSDKGuid& space : {QB::kRec709SDKColorSpaceID, QB::kRec2100PQSDKColorSpaceID,
+                                   QB::kRec2100HLGSDKColorSpaceID, QB::kACEScctSDKColorSpaceID}) {
+        const Picture graded =
+            Render(mEngine, *Make({{kSaturation, "200"}, {kLookSaturation, "200"}}), blues, 0, space);
+        for (int x = 0; x < blues.width; ++x)
+            EXPECT_GE(graded.At(x, 0)[2], blues.At(x, 0)[2]) << x << ", space " << int{space.bytes[2]};
+    }
+}
+
 TEST_P(ThePanel, SwitchingHDRAloneChangesNoBit) {
     auto document = Make({});
     for (int i = 0; i < 3; ++i) {

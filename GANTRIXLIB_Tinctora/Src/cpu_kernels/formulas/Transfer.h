@@ -24,10 +24,10 @@ GX_INLINE Lanes PQOfUnitC(Lanes x) {
 }
 /// Of light in cd/m².
 GX_INLINE Lanes PQEncodeC(Lanes x) { return PQOfUnitC(x * 0.0001f); }
-/// 0 beyond the pole at 1.992.
+/// The curve has a pole at 1.992, which saturated colours can pass. From 1.9 on it stays all but flat.
 GX_INLINE Lanes PQDecodeC(Lanes x) {
     const Lanes p = PowC(AbsC(x), 0.0126833135156f);
-    const Lanes r = MaxC((p - 0.8359375f) * RcpC(18.8515625f - p * 18.6875f), 0.0f);
+    const Lanes r = MaxC((p - 0.8359375f) * RcpC(MaxC(18.8515625f - p * 18.6875f, 0.0113f)), 0.0f);
     return WithSignC(PowC(r, 6.2773946360153f) * 10000.0f, x);
 }
 
