@@ -60,7 +60,8 @@ void KeepPointLayers(CGxGradingParamStorage& grading) {
             for (const char* name : {"Sharpness", "Blur", "Denoise"})
                 if (CGxValue* const value = grading.poGetWritableLayer(i)->poGetWritableValue(name, nullptr))
                     value->SetDouble(0);
-        } else if (!layer.bIsBypassed(false) && bReadsNeighbors(layer, grading.nAlgorithmVersion)) {
+        } else if (layer.bIsShader("fxDithering") || // its pattern depends on the place
+                   (!layer.bIsBypassed(false) && bReadsNeighbors(layer, grading.nAlgorithmVersion))) {
             grading.RemoveLayer(i);
         }
     }

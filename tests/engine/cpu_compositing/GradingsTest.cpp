@@ -494,10 +494,11 @@ TEST(Bake, LeavesOutWhatDependsOnPlaceOrNeighbours) {
     AddGain(*spatial, 2).SetMaskMode(1);
     AddLayer(*spatial, "Sharpness", {{"Sharpness", 100}});
     AddLayer(*spatial, "fxEmboss");
+    AddLayer(*spatial, "fxDithering");
     const std::vector<float> expected = Bake(*plain, true, 9);
     EXPECT_NE(expected, Bake(*NewGrading(), true, 9));
     EXPECT_EQ(Bake(*spatial, true, 9), expected);
-    EXPECT_EQ(spatial->nGetLayerCount(), 5u);
+    EXPECT_EQ(spatial->nGetLayerCount(), 6u);
 }
 
 TEST(Bake, UsesTheGivenLUTsAndFailsWithoutThem) {
