@@ -45,26 +45,26 @@ SVertexPair SampleBetween(const CPointPair& from, const CPointPair& to, double t
 
 /// Appends the samples between `a` and `b`, on the segment from one point to the next.
 void Subdivide(std::vector<SVertexPair>& outline, const CPointPair& from, const CPointPair& to, const SVertexPair& a,
-               const SVertexPair& b, uint32_t level) {
+               const SVertexPair& b, double squaredFineness, uint32_t level) {
     if (level >= kDeepestLevel) return;
     const double squaredLength = std::max(fGxSquaredDistance(a.inner, b.inner), fGxSquaredDistance(a.outer, b.outer));
-    if (squaredLength <= kShortestSquaredPiece || !(squaredLength <= kLongestSquaredPiece)) return;
+    if (squaredLength <= kShortestSquaredPiece * squaredFineness || !(squaredLength <= kLongestSquaredPiece)) return;
 
     const auto at = [&](double share) { return SampleBetween(from, to, a.t + (b.t - a.t) * share); };
     const SVertexPair quarters[] = {at(0.25), at(0.5), at(0.75)};
     const auto isOnChord = [&](const SVertexPair& sample) {
-        return fGxSquaredLineDistance(sample.inner, a.inner, b.inner) <= kSquaredFlatness &&
-               fGxSquaredLineDistance(sample.outer, a.outer, b.outer) <= kSquaredFlatness;
+        return fGxSquaredLineDistance(sample.inner, a.inner, b.inner) <= kSquaredFlatness * squaredFineness &&
+               fGxSquaredLineDistance(sample.outer, a.outer, b.outer) <= kSquaredFlatness * squaredFineness;
     };
     if (std::all_of(std::begin(quarters), std::end(quarters), isOnChord)) return;
 
     const SVertexPair* start = &a;
     for (const SVertexPair& sample : quarters) {
-        Subdivide(outline, from, to, *start, sample, level + 1);
+        Subdivide(outline, from, to, *start, sample, squaredFineness, level + 1);
         outline.push_back(sample);
         start = &sample;
     }
-    Subdivide(outline, from, to, *start, b, level + 1);
+    Subdivide(outline, from, to, *start, b, squaredFineness, level + 1);
 }
 
 /// By Heron's formula, whose radicand rounding takes below 0 for points on a line.
@@ -96,7 +96,8 @@ void CContour::UpdateGeometry() {
     for (size_t i = 0; i < Points().size() && Points().size() > 1; ++i) {
         CPointPair &from = Points()[i], &to = PointAfter(i);
         from.nOutlineLink = uint32_t(mOutline.size());
-        if (from.bSpline || to.bSpline) Subdivide(mOutline, from, to, SampleOf(from, 0), SampleOf(to, 1), 0);
+        if (from.bSpline || to.bSpline)
+            Subdivide(mOutline, from, to, SampleOf(from, 0), SampleOf(to, 1), mFineness * mFineness, 0);
         mOutline.push_back(SampleOf(to, 1));
     }
 
@@ -107,6 +108,13 @@ void CContour::UpdateGeometry() {
         mGreatest = {std::max(mGreatest.x, sample.inner.x), std::max(mGreatest.y, sample.inner.y)};
     }
     mGeometryValid = true;
+}
+
+void CContour::RefineFor(double pixel) {
+    constexpr double kMostError = 2; // at twice the size, half a pixel becomes a whole one, and that will do
+    if (!(kMostError * pixel < mFineness)) return;
+    mFineness = kMostError * pixel;
+    mGeometryValid = false;
 }
 
 const std::vector<SVertexPair>& CContour::GetOutline() {

@@ -126,10 +126,15 @@ void CGxShadingMask::UpdateShape(uint32_t width, uint32_t height) {
     const CGx2Vector size{double(width), double(height)};
     if (mReferenceSize.x <= kGxKeyTolerance || mReferenceSize.y <= kGxKeyTolerance) mReferenceSize = size;
     CContour* first = mData->poGetAt(0);
-    if (!first || mKind == kFree) return;
-    if (mKind == kVignette) return UpdateVignette(*first, size);
-    first->MakeShape(mKind, mReferenceSize);
-    mKind = kFree;
+    if (first && mKind == kVignette) {
+        UpdateVignette(*first, size);
+    } else if (first && mKind != kFree) {
+        first->MakeShape(mKind, mReferenceSize);
+        mKind = kFree;
+    }
+    // Its reference frame may have been a thumbnail.
+    const CGx2Vector pixel = mReferenceSize / size;
+    for (CContour* contour : *mData) contour->RefineFor(std::min(pixel.x, pixel.y));
 }
 
 CGx2Vector CGxShadingMask::PrepareForFrame(const GxPoint& frameSize) {

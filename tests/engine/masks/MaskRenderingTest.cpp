@@ -87,6 +87,11 @@ TEST(MaskShapes, PresetsHaveTheirSizeAndAreBuiltOnce) {
 
         const MaskRef stored = Read(TextOf(Mask(kind)).c_str());
         EXPECT_TRUE(Scan(*stored, 1920, 1080) == Scan(mask, 1920, 1080)) << kind;
+
+        Mask early(kind);
+        early.SetFrameRect({0, 0, 160, 90}, false);
+        early.SetFrameRect({0, 0, 1920, 1080}, false);
+        EXPECT_NEAR(First(early).fGetArea() * 144 / area, 1, 0.002) << kind;
     }
 }
 

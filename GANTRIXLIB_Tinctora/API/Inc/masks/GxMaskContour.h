@@ -170,6 +170,8 @@ public:
     // The outline (GxMaskOutline.cpp), which each of these brings up to date
 
     void UpdateGeometry();
+    /// From now on the outline is fine enough for frames with pixels of that size.
+    void RefineFor(double pixel);
     /// Within half a pixel of the curves. The first point's sample comes last.
     const std::vector<SVertexPair>& GetOutline();
     /// Of the inner outline.
@@ -268,6 +270,7 @@ private:
     bool mGrabbedNext = true;
     CWidget mWidget{*this};
 
+    double mFineness = 1; ///< the unit in which the outline's flatness is measured
     bool mGeometryValid = false;
     bool mTessellated = false;
     std::vector<SVertexPair> mOutline;
