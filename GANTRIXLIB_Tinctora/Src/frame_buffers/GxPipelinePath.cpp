@@ -6,6 +6,9 @@ namespace {
 
 constexpr uint32_t kGrowth = 128;
 
+/// A buffer that is rendered into again and again would copy an ever longer history each time.
+constexpr uint32_t kMostSteps = 512;
+
 constexpr const char* kPrecisionNames[GxFormat::kPrecisionCount] = {
     "8 bits", "10 bits", "10+2 bits", "16 bit int", "16 bit float", "32 bit int", "32 bit float"};
 
@@ -95,7 +98,8 @@ bool CGxPipelinePath::bGrow() {
 }
 
 void CGxPipelinePath::Insert(uint32_t position, std::unique_ptr<CGxPipelineStep> step) {
-    if (step && (nGetCount() < nGetCapacity() || bGrow())) InsertAt(position, step.release());
+    if (!step || nGetCount() >= kMostSteps) return;
+    if (nGetCount() < nGetCapacity() || bGrow()) InsertAt(position, step.release());
 }
 
 void CGxPipelinePath::AppendStep(std::unique_ptr<CGxPipelineStep> step) { Insert(nGetCount(), std::move(step)); }

@@ -111,6 +111,16 @@ TEST(PipelinePath, InsertedStepsComeFirstInTheirOrder) {
     EXPECT_EQ(Describe(other), inserted);
 }
 
+TEST(PipelinePath, OfABufferInLongUseStopsGrowing) {
+    CGxSimpleFrameBuffer frame, working;
+    for (int render = 0; render < 2000; ++render) {
+        working.CopyMetadataFrom(frame, true);
+        working.oPipelinePath.AppendText("Rendered");
+        frame.CopyMetadataFrom(working, true);
+    }
+    EXPECT_LT(frame.oPipelinePath.nGetCount(), 1000u);
+}
+
 class Tga : public testing::Test {
 protected:
     static std::string ReadFile(const std::string& path) {
