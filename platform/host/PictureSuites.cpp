@@ -45,8 +45,6 @@ int32_t GetSize(QPixHandle handle, uint64_t* bytes) {
 
 // ---- New pictures
 
-constexpr uint32_t kByteAlignment = 1;
-
 /// Gives out the picture that `allocate` makes; `kNoBuffer` and null when there is no memory or no such picture.
 template <class Allocate>
 int32_t Create(QPixHandle* frame, uint32_t aspectNum, uint32_t aspectDen, Allocate allocate) {

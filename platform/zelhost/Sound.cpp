@@ -1,7 +1,6 @@
 #include "Sound.h"
 
 #include "OutputFile.h"
-#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <stdexcept>

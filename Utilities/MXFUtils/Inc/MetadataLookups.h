@@ -39,7 +39,7 @@ Structural::GenericSoundEssenceDescriptor* FindSoundDescriptor(const Structural:
 
 /// Whether tracks with this data definition carry picture or sound, rather than timecode or metadata.
 bool IsEssenceDefinition(const MSDK::Pro::Types::UniversalLabel& definition);
-/// `kStrictPicture` leaves out the label that old files write.
+/// `kStrictPictureTrack` leaves out the label that old files write.
 enum TrackKind : uint32_t { kPictureTrack = 0, kEssenceTrack = 1, kStrictPictureTrack = 3 };
 Structural::TimelineTrack* FindPackageTrack(const Structural::GenericPackage* package, uint32_t kind);
 /// The track with ancillary or VBI data.

@@ -1,6 +1,5 @@
 #include "Zorvik/OpenCL/OpenCLContext.h"
 #include "Zorvik/OpenCL/OpenCLDevice.h"
-#include "zelcore/ResultCodes.h"
 
 #include <algorithm>
 #include <deque>

@@ -14,7 +14,6 @@
 #include "support/RecordingDevice.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
-#include "zelcore/Exceptions.h"
 
 #include <algorithm>
 #include <cstring>

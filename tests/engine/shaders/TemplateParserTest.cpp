@@ -1,7 +1,6 @@
 #include "shaders/GxSimpleTemplateParser.h"
 
 #include "../support/EncipheredText.h"
-#include "shaders/GxShaderCipher.h"
 #include "shaders/GxShaderLookupTable.h"
 #include "shaders/GxShaderManager.h"
 #include "shaders/GxTemplateCache.h"

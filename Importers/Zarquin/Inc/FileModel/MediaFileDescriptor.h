@@ -183,7 +183,7 @@ public:
     bool IsArriRawFromArri() const;
     bool IsQuivraWriter500Frame1280x540(uint32_t width, uint32_t height) const;
 
-    // ---- Frames: 0, or a host::ResultCode
+    // ---- Frames: a result code of the host, 0 for success
 
     /// Bytes and file position of a stored frame; kNoFramePosition, with both 0, when it cannot be found.
     int32_t GetFrameInfo(int64_t frame, uint64_t& size, uint64_t& offset);

@@ -64,7 +64,7 @@ struct WideStringPair;
 /** The importer instance: one clip that the host has open.
  *
  *  Life: created empty, opened (OnOpenFile), described (OnGetInfo8), read from, perhaps quieted, which gives back
- *  what costs memory and handles until the next read, and deleted. Every handler answers a host::ResultCode.
+ *  what costs memory and handles until the next read, and deleted. Every handler answers a code of `ResultCodes.h`.
  *
  *  Threads: the host may describe the clip while other threads read its pictures. Opening, quieting and describing
  *  change the members under `mMutex`; the picture paths work on the copy that GetPlaybackState gives them.

@@ -4,7 +4,6 @@
 #include "Codecs/IEssenceDescriptorSupport.h"
 #include "Codecs/NalUnits.h"
 #include "Pakrill/StartCodes.h"
-#include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"

@@ -4,7 +4,6 @@
 #include "Decoding/GOPFrameTransfer.h"
 #include "Decoding/PictureReferences.h"
 #include "FileModel/MediaFileDescriptor.h"
-#include "HSX/File.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
 #include "zelcore/ResultCodes.h"

@@ -5,7 +5,6 @@
 #include "Decoding/GOPFrameTransfer.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "HostSuiteCache.h"
-#include "Quorbit/Quorbit.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Memory.h"
 #include "zelcore/Profiler.h"

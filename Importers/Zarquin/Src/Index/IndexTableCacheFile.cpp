@@ -11,7 +11,6 @@
 #include "zelcore/Debug.h"
 #include "zelcore/FileUtils.h"
 #include "zelcore/Guid.h"
-#include "zelcore/ResultCodes.h"
 #include "zelcore/Threads.h"
 
 #include <algorithm>
