@@ -25,6 +25,9 @@ BlackLevel.z = BlackLevel.z * Exposure.z;
 </GANTRIXcript>
 )";
 
+/// The one kernel with curves of light that knows no working colour space: in each it reads them by the gamma 2.4.
+constexpr char kPlainWheels[] = "Wheels";
+
 } // namespace
 
 bool SGxLayerEnvironment::bGivesSameLayers(const SGxLayerEnvironment& other) const {
@@ -83,10 +86,12 @@ bool CGxPreparedLayer::bRendersAt(double pixelSize) const {
 
 void CGxPreparedLayer::BakeTables(const CGxShaderParamStorage& layer, const SGxLayerEnvironment& environment) {
     if (!mTemplate) return;
+    const bool isPlain = !asPasses.empty() && bGxEqualNoCase(asPasses.front(), kPlainWheels);
+    const std::shared_ptr<ZV::ColorConvertParams> params = isPlain ? nullptr : environment.poConvertParams;
     mLookupTables.DeleteAll();
     for (const auto& entry : mTemplate->oLookupTables) {
         auto table = std::make_unique<CGxShaderLookupTable>(*entry.poElement);
-        table->Update(oScript, layer, *entry.psKey, environment.poConvertParams, environment.settings);
+        table->Update(oScript, layer, *entry.psKey, params, environment.settings);
         mLookupTables.bSet(*entry.psKey, table.get());
         table.release();
     }

@@ -1,9 +1,11 @@
 #include "../support/EncipheredText.h"
+#include "Quorbit/ColorSpaces.h"
 #include "Scene.h"
 #include "cpu_kernels/KernelTable.h"
 #include "shaders/GxPreparedLayer.h"
 #include "shaders/GxShaderManager.h"
 #include "shaders/GxTemplateCache.h"
+#include "support/DebugEntry.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Trace.h"
@@ -59,11 +61,15 @@ Color Chart(int x, int y) {
 
 Color ChartWithALamp(int x, int y) { return x / 4 == 5 && y / 4 == 5 ? Color{9, 6, 3, 1} : Chart(x, y); }
 
-Picture Graded(const std::string& name, const Painter& paint, const Values& values = {}) {
+/// Without a space the engine isn't colour-aware.
+Picture Graded(const std::string& name, const Painter& paint, const Values& values = {}, const VmSDKGuid& space = {}) {
     Scene scene;
     scene.size = {kSide, kSide};
     scene.SetFrame(Paint(paint, kSide, kSide));
     scene.output = Paint(Flat(Scene::kUntouched), kSide, kSide);
+    scene.engine.SetColorSpaceAware(space != VmSDKGuid());
+    scene.frame->SetColorSpaceID(space);
+    scene.output->SetColorSpaceID(space);
     AddLayer(*scene.grading, name.c_str(), values);
     EXPECT_TRUE(scene.Render());
     const float* const first = static_cast<const float*>(scene.output->pvGetData());
@@ -130,6 +136,7 @@ TEST(TemplateLibrary, DefinesAllThatItsKernelsReadAndLeavesNoKernelOut) {
 }
 
 TEST(TemplateLibrary, CorrectionsAreNeutralAtTheirDefaultsAndEffectsShow) {
+    const test_support::DebugEntry on("QB::ColorSpaceUtils::IsNewColorManagementEnabled", "true");
     for (const std::string& name : ListTemplates("Base")) {
         SCOPED_TRACE(name);
         if (IsEffect(name)) {
@@ -145,8 +152,9 @@ TEST(TemplateLibrary, CorrectionsAreNeutralAtTheirDefaultsAndEffectsShow) {
         EXPECT_TRUE(Shows(*Graded(name, Chart), Chart, tolerance));
         if (sliders.empty()) continue;
         const double neutral = poGxGetCachedTemplate(name.c_str(), 3)->oScript.fGetVariable(sliders[0], NAN);
-        EXPECT_TRUE(Shows(*Graded(name, Chart, {{sliders[0].c_str(), neutral + 1e-4}}), Chart, tolerance))
-            << sliders[0];
+        for (const VmSDKGuid& space : {VmSDKGuid(), QB::kACEScctSDKColorSpaceID})
+            EXPECT_TRUE(Shows(*Graded(name, Chart, {{sliders[0].c_str(), neutral + 1e-4}}, space), Chart, tolerance))
+                << sliders[0] << ", space " << int{space.bytes[2]};
     }
 }
 
