@@ -161,6 +161,7 @@ int main(int argc, char** argv) try {
         PrintParameters();
     else
         Grade(ParseOptions(words));
+    Require(std::fflush(stdout) == 0 && !std::ferror(stdout), "cannot write to the standard output");
     return 0;
 } catch (const std::exception& failure) {
     std::fprintf(stderr, "zelgrade: %s\n", failure.what());

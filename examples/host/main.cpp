@@ -51,5 +51,6 @@ int main(int count, char** arguments) {
     host::GetStandardParameters()->suites->memory->Release(clip.privateData);
     importer.Call(1);
     if (result != 0) std::cerr << "failed with " << result << "\n";
+    if (!std::cout.flush()) return std::cerr << "the picture cannot be written\n", 1;
     return result != 0;
 }

@@ -25,4 +25,6 @@ void OutputFile::Write(const void* data, size_t size) {
     Require(mFile ? mFile->Write(data, size) >= 0 : std::fwrite(data, 1, size, stdout) == size, mPath);
 }
 
-void OutputFile::Finish() { Require(mFile ? mFile->Finish(false) >= 0 : std::fflush(stdout) == 0, mPath); }
+void OutputFile::Finish() {
+    Require(mFile ? mFile->Finish(false) >= 0 : std::fflush(stdout) == 0 && !std::ferror(stdout), mPath);
+}

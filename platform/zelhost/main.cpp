@@ -256,6 +256,7 @@ bool ShowMessages() {
 int main(int argc, char** argv) {
     try {
         Run({argv + 1, argv + argc});
+        OutputFile("-").Finish(); // text waits in memory, and a full disk shows only now
         // The importer speaks of damaged frames only: what was written is whole, but not all of it is the clip.
         return ShowMessages() ? 1 : 0;
     } catch (const std::exception& exception) {

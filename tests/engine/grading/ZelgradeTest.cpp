@@ -37,6 +37,7 @@ TEST_F(Zelgrade, WhatItSavesAndExportsGivesThePictureAgain) {
     EXPECT_EQ(Grade("--look b.look").substr(0, 3), "\x50\x58\x60");
     EXPECT_EQ(Grade("--look b.look --set look.Preset=").substr(0, 3), "\x20\x30\x40");
     EXPECT_NE(Shell("zelgrade --parameters").find("basic.Exposure           a number from -7 to 7"), std::string::npos);
+    EXPECT_EQ(Shell("zelgrade --parameters >/dev/full"), "zelgrade: cannot write to the standard output\n");
     EXPECT_TRUE(Shell("zelgrade --help").starts_with("usage: zelgrade IN.png OUT.png") && mExitCode == 0);
 }
 

@@ -245,6 +245,7 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
         {"frame {}/slow 3 {}/frame.png", "/slow, frame 3: lies beyond the end of the host's clock"},
         {"play {}/clip --frames 40-50", "there are 50 frames from 0 on"},
         {"play {}/clip --raw /dev/full", "/dev/full: cannot be written: No space left on device"},
+        {"files {}/clip > /dev/full", "-: cannot be written: No space left on device"},
         {"audio {}/clip {}/missing/sound.wav", "cannot be written"},
         {"copy {}/clip {}/missing", "/missing: is no folder"},
         {"play {}/clip --format abcd --raw {}/clip.raw", "\"abcd\" is no pixel format"},
@@ -252,7 +253,7 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
     };
     for (const Case& test : kCases) {
         SCOPED_TRACE(test.arguments);
-        const Outcome outcome = Run(std::string(test.arguments) + " 2>&1");
+        const Outcome outcome = Run(std::string("2>&1 ") + test.arguments);
         EXPECT_EQ(outcome.exitCode, 1);
         EXPECT_THAT(outcome.output, StartsWith("zelhost: "));
         EXPECT_THAT(outcome.output, HasSubstr(test.text));
