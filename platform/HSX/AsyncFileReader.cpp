@@ -73,13 +73,14 @@ uint32_t AsyncFileReader::GetSectorSize() const { return 4096; }
 
 int32_t AsyncFileReader::QueueReadRequest(uint64_t offset, uint32_t size, void* buffer, Completion completion, void* c1,
                                           void* c2, void* c3) {
+    auto& threads = ReaderThreads(); // throws where the system allows none, so before the read counts as pending
     int descriptor;
     {
         const std::lock_guard lock(mReads->mutex);
         ++mReads->pending;
         descriptor = mReads->descriptor;
     }
-    ReaderThreads().Post([=, this, reads = mReads] {
+    threads.Post([=, this, reads = mReads] {
         const int64_t got = ReadAt(descriptor, buffer, size, offset);
         Reads::tCompleting = reads.get();
         completion(this, offset, size, static_cast<uint32_t>(got < 0 ? 0 : got), buffer, c1, c2, c3,

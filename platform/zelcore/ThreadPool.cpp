@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <stdexcept>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -26,16 +27,20 @@ AllPools& GetAllPools() {
 
 } // namespace
 
-ThreadPool::ThreadPool(const char* name, uint32_t threads) : mThreadCount(threads) {
-    {
-        const std::lock_guard lock(GetAllPools().mutex);
-        GetAllPools().pools.push_back(this);
+ThreadPool::ThreadPool(const char* name, uint32_t threads) {
+    for (; mThreadCount < threads; ++mThreadCount) {
+        try {
+            std::thread thread([this] { RunJobs(); });
+            pthread_setname_np(thread.native_handle(), name);
+            thread.detach();
+        } catch (const std::system_error&) {
+            // The system allows no more. Those that run already keep the pool from being given up.
+            if (mThreadCount == 0) throw;
+            break;
+        }
     }
-    for (uint32_t i = 0; i < threads; ++i) {
-        std::thread thread([this] { RunJobs(); });
-        pthread_setname_np(thread.native_handle(), name);
-        thread.detach();
-    }
+    const std::lock_guard lock(GetAllPools().mutex);
+    GetAllPools().pools.push_back(this);
 }
 
 void ThreadPool::Post(std::function<void()> job) {

@@ -11,7 +11,8 @@ namespace zelcore::threads {
 /// Threads that run jobs in the order in which they are posted, until the process ends. A pool is never destroyed.
 class ThreadPool {
 public:
-    /// At most 15 characters of the name show in a debugger.
+    /// At most 15 characters of the name show in a debugger. There are fewer threads where the system allows no more;
+    /// throws std::system_error when it allows none.
     ThreadPool(const char* name, uint32_t threads);
 
     void Post(std::function<void()> job);
@@ -26,8 +27,8 @@ private:
     void RunJobs();
     void WaitForJobs();
 
-    const uint32_t mThreadCount;
-    std::mutex mMutex; // guards all below
+    uint32_t mThreadCount = 0; // only the constructor changes it
+    std::mutex mMutex;         // guards all below
     std::condition_variable mPosted;
     std::condition_variable mRests;
     std::deque<std::function<void()>> mJobs;

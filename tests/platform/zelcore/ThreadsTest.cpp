@@ -1,11 +1,17 @@
 #include "zelcore/Threads.h"
+#include "support/OwnProcess.h"
 #include "zelcore/Debug.h"
 #include "zelcore/SharedWork.h"
 #include "zelcore/ThreadPool.h"
 
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <atomic>
+#include <fstream>
 #include <memory>
 #include <stdexcept>
 #include <thread>
@@ -196,6 +202,25 @@ TEST(ExecutorThreads, AllRestWhenTheLastJobHasReturned) {
     ThreadPool::WaitUntilAllRest();
     EXPECT_TRUE(hasReturned);
 }
+
+#ifndef __SANITIZE_ADDRESS__ // whose own memory the limit would meet
+TEST(ThreadPool, GoesOnWithTheThreadsThatTheSystemAllows) {
+    test_support::InProcessOfItsOwn([] {
+        uint64_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        const rlim_t limit = pages * sysconf(_SC_PAGESIZE) + (100 << 20);
+        const rlimit memory{limit, limit};
+        setrlimit(RLIMIT_AS, &memory);
+        auto& pool = *new ThreadPool("many", 1000);
+        EXPECT_GT(pool.GetThreadCount(), 0u);
+        EXPECT_LT(pool.GetThreadCount(), 1000u);
+        std::atomic<bool> hasRun = false;
+        pool.Post([&] { hasRun = true; });
+        ThreadPool::WaitUntilAllRest();
+        EXPECT_TRUE(hasRun);
+    });
+}
+#endif
 
 TEST(SharedWorkThreads, EachStepIsDoneOnceAlsoWhenNoThreadIsFree) {
     constexpr int kWorkers = 3;
