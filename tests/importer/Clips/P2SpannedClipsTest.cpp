@@ -125,13 +125,15 @@ TEST(P2SpannedClips, AnotherCardMayTakeTheSamePlace) {
     EXPECT_EQ(OpenClip(shot[0]), (Paths{shot[1], shot[0]}));
 }
 
-TEST(P2SpannedClips, AClipOpensWithoutThoseThatAreGone) {
-    const test_support::TemporaryFolder folder;
-    const fs::path card = folder / "A";
-    const Paths shot = AddP2Shot({{card, "0001", "left 1", ""}, {card, "0002", "left 2", ""}});
-    EXPECT_EQ(OpenClip(shot[1]), shot);
-    fs::remove(HSX::ToSystemPath(shot[0]));
-    EXPECT_EQ(OpenClip(shot[1]), Paths{shot[1]});
+TEST(P2SpannedClips, AClipOpensWithoutThoseThatAreAway) {
+    const test_support::TemporaryFolder folder, elsewhere;
+    const Paths shot = AddP2Shot({{folder / "A", "0001", "left 1", ""}, {folder / "B", "0002", "left 2", ""}});
+    for (int round = 0; round < 2; ++round) {
+        fs::rename(folder / "A", elsewhere / "A");
+        EXPECT_EQ(OpenClip(shot[1]), Paths{shot[1]});
+        fs::rename(elsewhere / "A", folder / "A");
+        EXPECT_EQ(OpenClip(shot[1]), shot);
+    }
 }
 
 TEST(P2SpannedClipsThreads, ManyClipsOpenAtOnce) {

@@ -78,7 +78,9 @@ void GetP2TopClip(const std::u16string& clipXmlPath, const std::u16string& media
         const P2ClipRecord clip = ReadP2ClipXml(clipXmlPath);
         top = {FindP2ClipByGlobalClipID(mediaPath, clip.mTopClipName, clip.mTopGlobalClipID, cardRoots),
                clip.mGlobalClipID};
-        if (!reads.HasSeenFailure()) P2TopClipCache().Store(clipXmlPath, time, *top);
+        // The card with the first clip may come later.
+        const bool isMissing = !clip.mTopGlobalClipID.empty() && top->mMediaPath.empty();
+        if (!isMissing && !reads.HasSeenFailure()) P2TopClipCache().Store(clipXmlPath, time, *top);
     }
     if (!top->mMediaPath.empty()) topClipPath = top->mMediaPath;
     if (!top->mGlobalClipID.empty()) globalClipID = top->mGlobalClipID;
