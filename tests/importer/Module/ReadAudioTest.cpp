@@ -265,7 +265,12 @@ TEST(ReadAudio, EachSegmentHasItsOwnSound) {
         EXPECT_EQ(read, frames) << start;
         EXPECT_EQ(Bytes(buffer.begin(), buffer.begin() + 2 * read), Bytes(2 * frames, value)) << start;
     }
+    // A channel that no file of the segment has is silent.
+    handler.SetChannelCounts(2, 2);
+    Bytes buffer(2 * 2 * 2, 9);
     uint32_t read = 0;
+    EXPECT_EQ(SoundImporter::ReadAudioFiles(&importer, handler, 900, 2, buffer.data(), read), host::kNoError);
+    EXPECT_EQ(buffer, (Bytes{2, 2, 0, 0, 2, 2, 0, 0}));
     EXPECT_EQ(SoundImporter::ReadAudioFiles(nullptr, handler, 0, 1, nullptr, read), host::kFailed);
 }
 

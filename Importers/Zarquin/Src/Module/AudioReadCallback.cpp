@@ -46,6 +46,9 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
         if (!isWhole) SV_InterleaveAudioData(scratch.GetData(), buffer + column, fileWidth, width, count);
         column += fileWidth;
     }
+    // A later segment may have fewer files than the first.
+    for (uint32_t frame = 0; column < width && frame < count; ++frame)
+        std::memset(buffer + frame * width + column, 0, width - column);
     framesRead = count;
     return hasSilence ? AudioHandler::kLeavesNoTrace : host::kNoError;
 }
