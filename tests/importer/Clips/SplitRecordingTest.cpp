@@ -39,10 +39,11 @@ struct Recording {
         for (size_t i = 0; i < kFrames * kSamplesOfFrame; ++i)
             for (const size_t byte : {i, i >> 8}) samples.push_back(static_cast<uint8_t>(byte));
     }
-    void Write(const fs::path& path, size_t firstFrame, size_t frames) const {
+    void Write(const fs::path& path, size_t firstFrame, size_t frames, bool hasSound = true) const {
         const auto bytes = samples.begin() + 2 * kSamplesOfFrame * firstFrame;
-        WriteOP1a(path, {pictures.begin() + firstFrame, pictures.begin() + firstFrame + frames},
-                  {{.samples = {bytes, bytes + 2 * kSamplesOfFrame * frames}}},
+        std::vector<SoundTrack> sound;
+        if (hasSound) sound.push_back({.samples = {bytes, bytes + 2 * kSamplesOfFrame * frames}});
+        WriteOP1a(path, {pictures.begin() + firstFrame, pictures.begin() + firstFrame + frames}, sound,
                   {.pictureCoding = coding::kMPEG2,
                    .pictureContainer = container::kMPEGFrames,
                    .editRate = {kRate, 1},
@@ -206,5 +207,19 @@ TEST(SplitRecording, GoesOnWhileItIsOpen) {
     EXPECT_EQ(split.information->videoDuration, int64_t{kFrames});
     EXPECT_TRUE(ReadPicture(split, kFrames - 1) == ReadPicture(whole, kFrames - 1));
     EXPECT_EQ(ReadSound(split), ReadSound(whole));
+}
+
+TEST(SplitRecording, APieceWithoutSoundIsSilent) {
+    const test_support::TemporaryFolder folder;
+    const Recording recording(folder);
+    const std::string second = WriteCard(folder / "CARD", recording);
+    recording.Write(second, kFramesInFile, kFramesInFile, false);
+    const test_support::HostedImporter importer;
+    HostedClip clip(importer, second);
+    Open(clip);
+    const std::vector<float> sound = ReadSound(clip);
+    constexpr size_t kPiece = kFramesInFile * kSamplesOfFrame;
+    for (size_t i = 0; i < sound.size(); ++i)
+        ASSERT_EQ(sound[i] * 32768, i / kPiece == 1 ? 0 : static_cast<int16_t>(i)) << i;
 }
 } // namespace SplitRecordingTest

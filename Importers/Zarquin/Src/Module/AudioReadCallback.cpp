@@ -28,7 +28,7 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
         if (!file->OpenFile(false)) return host::kFailed;
         const auto info = file->mTrackAudioInfo.Get();
         const uint64_t fileWidth = uint64_t{info->GetBytesPerSample()} * info->mNumChannels;
-        if (column + fileWidth > width) break;
+        if (fileWidth == 0 || column + fileWidth > width) break;
         const auto ownCount = static_cast<uint32_t>(std::clamp<int64_t>(info->mDurationInSamples - start, 0, count));
 
         const bool isWhole = fileWidth == width;

@@ -13,6 +13,7 @@
 #include "HostSuiteCache.h"
 #include "Index/IndexTable.h"
 #include "MetadataLookups.h"
+#include "Module/SoundTrackFacts.h"
 #include "Module/Zarquin.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
@@ -79,6 +80,7 @@ private:
     std::string GetSoundIdentity() const;
     void SettleLength();
     void AddUpSegments();
+    void AddSilence(const MediaSegment& segment) const;
     int64_t FindTrueLength();
     /// Of pictures that stand alone and differ in size, in a file without its end. -1 when it has no index yet.
     int64_t CountIndexedFrames();
@@ -392,8 +394,21 @@ void Zarquin::Description::SettleLength() {
 void Zarquin::Description::AddUpSegments() {
     mRecord.videoDuration = GetClipDurationInFrames(*mClip.mContainer);
     int64_t samples = 0;
-    for (const auto& segment : Segments()) samples += segment->GetSoundLength();
+    for (const auto& segment : Segments()) {
+        if (mSound && segment->GetSoundLength() == 0) AddSilence(*segment);
+        samples += segment->GetSoundLength();
+    }
     if (samples > 0) mRecord.audioDuration = samples;
+}
+
+/// A piece whose sound files are missing takes as long as its pictures, or later sound would come too early.
+void Zarquin::Description::AddSilence(const MediaSegment& segment) const {
+    const auto essence = mClip.mContainer->mEssenceDescriptor.Get();
+    if (!essence || mRecord.frameRateNum == 0) return;
+    TrackAudioInfo silence;
+    silence.mDurationInSamples = ScaleLength(segment.mDuration, mSound->mSampleRate, mRecord.frameRateDen,
+                                             static_cast<int64_t>(essence->ScaleFrameCount(1)) * mRecord.frameRateNum);
+    segment.GetVideoFileDescriptor()->SetTrackAudioInfo(silence);
 }
 
 int64_t Zarquin::Description::FindTrueLength() {
