@@ -34,10 +34,10 @@ fs::path ToSystem(const std::u16string& path) { return HSX::ToSystemPath(path); 
 
 /// A recording on two cards, and where a copy of it goes.
 struct Copy {
-    explicit Copy(const std::string& id)
+    explicit Copy(const std::string& id, const std::string& lastName = "0003")
         : shot(AddP2Shot({{folder / "A", "0001", id + "1", ""},
                           {folder / "A", "0002", id + "2", ""},
-                          {folder / "B", "0003", id + "3", ""}})) {}
+                          {folder / "B", lastName, id + "3", ""}})) {}
 
     /// `damaged` becomes a folder once the clip is open, and can no more be read as a file.
     int32_t Run(const std::u16string& opened, const std::string& name, HSX::File::ProgressCallback progress = nullptr,
@@ -67,10 +67,13 @@ struct Copy {
 TEST(P2ClipCopy, ACopiedRecordingOpensAgain) {
     struct Case {
         const char *name, *first, *second, *third;
+        const char* lastName = "0003"; ///< on its own card
     };
-    for (const Case& test : {Case{"0002.MXF", "0001", "0002", "0003"}, Case{"New.MXF", "New", "New_1", "New_2"}}) {
-        SCOPED_TRACE(test.name);
-        Copy copy(test.name);
+    for (const Case& test : {Case{"0002.MXF", "0001", "0002", "0003"},
+                             {"New.MXF", "New", "New_1", "New_2"},
+                             {"0002.MXF", "0001", "0002", "0001_1", "0001"}}) {
+        SCOPED_TRACE(testing::Message() << test.name << " " << test.lastName);
+        Copy copy(std::string(test.name) + test.lastName, test.lastName);
         ASSERT_EQ(copy.Run(copy.shot[1], test.name), host::kNoError);
         EXPECT_EQ(copy.completed, 30);
         const fs::path contents = ToSystem(copy.destination).parent_path().parent_path();

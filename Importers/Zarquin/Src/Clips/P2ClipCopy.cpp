@@ -148,7 +148,12 @@ int32_t CopyP2Clip(host::CopyRecord& request, const ParentMediaContainer& contai
     completedDuration = 0;
     for (const auto& segment : container.mSegments) {
         currentDuration = container.GetLength(*segment);
-        clips.push_back(ChooseDestination(segment->mPath, destination, isRenamed, clips.empty(), kinds->IsAudioOnly()));
+        P2CopiedClip next =
+            ChooseDestination(segment->mPath, destination, isRenamed, clips.empty(), kinds->IsAudioOnly());
+        // Two cards may have clips of one name.
+        if (std::ranges::find(clips, next.mDestination, &P2CopiedClip::mDestination) != clips.end())
+            next.mDestination = FileUtils::UniqueFileName(next.mDestination, false);
+        clips.push_back(std::move(next));
         const int32_t result = CopyClip(clips.back(), kinds->IsAudioOnly(), progress, request);
         completedDuration += currentDuration;
         if (result == host::kStopped) return host::kCopyStopped;
