@@ -63,8 +63,9 @@ private:
 /// its own, and a host may show thousands of clips.
 class OpenPools {
 public:
-    static OpenPools& Instance() {
-        static OpenPools pools;
+    /// Streams hold it, for frames are decoded until the process ends.
+    static std::shared_ptr<OpenPools> Instance() {
+        static const auto pools = std::make_shared<OpenPools>();
         return pools;
     }
     void NoteUse(const std::shared_ptr<PakrillDecoderPool>& pool) {
@@ -161,6 +162,7 @@ private:
     const DecoderStateParameters mParameters;
     const uint32_t mImporterID;
     const std::shared_ptr<PakrillDecoderPool> mPool;
+    const std::shared_ptr<OpenPools> mOpenPools = OpenPools::Instance();
     PakrillDecoderPool::Budget mBudget;
 };
 
@@ -194,7 +196,7 @@ PakrillDecoderPool::Decompressor PrivateDecoderState::BorrowDecoder(WaitKey* wai
 void PrivateDecoderState::ReturnDecoder(PakrillDecoderPool::Decompressor decompressor) {
     if (!decompressor.object) return;
     mPool->GiveBack(std::move(decompressor));
-    if (!mParameters.mSharePool) OpenPools::Instance().NoteUse(mPool);
+    if (!mParameters.mSharePool) mOpenPools->NoteUse(mPool);
 }
 
 PakrillDecoderPool::Decompressor PrivateDecoderState::MakeDecompressor() {

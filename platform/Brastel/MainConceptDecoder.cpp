@@ -70,7 +70,7 @@ struct MainConceptDecoder::State {
     Pakrill::PictureWriter mWriter;
 };
 
-DecoderPool MainConceptDecoder::sDecoderPool;
+DecoderPool& MainConceptDecoder::sDecoderPool = *new DecoderPool; // groups are decoded until the process ends
 
 MainConceptDecoder::MainConceptDecoder(std::shared_ptr<bufstream> stream, Parameters& parameters)
     : mStream(std::move(stream)), mState(std::make_unique<State>()) {

@@ -101,7 +101,7 @@ public:
      *  The entry "Brastel.DecodeBufferHeight" of the debug database. */
     int32_t GetDecodeBufferHeight() const;
 
-    static DecoderPool sDecoderPool;
+    static DecoderPool& sDecoderPool;
     static void PurgePoolByID(uint32_t importerID);
 
 protected:

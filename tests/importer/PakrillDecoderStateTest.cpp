@@ -5,11 +5,13 @@
 #include "Quorbit/Quorbit.h"
 #include "host/HostReports.h"
 #include "importer/support/MockDecompressor.h"
+#include "support/OwnProcess.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <future>
 #include <thread>
 
@@ -227,6 +229,21 @@ TEST(DecoderState, OfManyStreamsThoseUsedLastKeepTheirDecompressorsOpen) {
     EXPECT_EQ(closed, kStreams - kMostOpen);
     decode(1);
     EXPECT_EQ(opened, kStreams + 1) << "the one that was closed";
+}
+
+TEST(DecoderState, ServesThreadsThatDecodeWhileTheProcessEnds) {
+    test_support::InProcessOfItsOwn([] {
+        DecoderStateParameters parameters = MakeStream();
+        parameters.mCodec = MakeCodecType("dnhd");
+        parameters.mCompressionID = 1235;
+        static DecoderState& stream = **new auto(DecoderState::Create(parameters, kImporter));
+        const auto decode = [] {
+            QPixHandle picture = nullptr;
+            EXPECT_FALSE(stream.DecodeFrame(picture, MakeFrame(), false)) << "damaged";
+        };
+        std::atexit(decode); // behind the end of all that the first frame makes
+        decode();
+    });
 }
 
 TEST(DecoderState, AsynchronousFramesReachTheCacheOrAreReported) {
