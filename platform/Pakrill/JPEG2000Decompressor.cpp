@@ -13,6 +13,7 @@ extern "C" {
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 namespace Pakrill {
 namespace {
@@ -140,6 +141,7 @@ AVPixelFormat JPEG2000Decompressor::FindNamedFormat(AVPixelFormat decoded) const
 }
 
 bool JPEG2000Decompressor::WritePicture(const AVFrame& frame, const host::Picture& picture) {
+    const auto woven = std::move(mWoven); // as large as the picture, and needed no longer
     if (!mFromPQ) return IntraDecompressor::WritePicture(frame, picture);
     const zelmediatypes::PixelFormat floats = QB::SDKToBEPixelFormat(MakePixelFormatName("BGra"));
     const int width = picture.bounds.right - picture.bounds.left, height = picture.bounds.bottom - picture.bounds.top;
