@@ -236,10 +236,10 @@ TEST(DecoderState, ServesThreadsThatDecodeWhileTheProcessEnds) {
         DecoderStateParameters parameters = MakeStream();
         parameters.mCodec = MakeCodecType("dnhd");
         parameters.mCompressionID = 1235;
-        static DecoderState& stream = **new auto(DecoderState::Create(parameters, kImporter));
+        static const auto& stream = *new auto(DecoderState::Create(parameters, kImporter));
         const auto decode = [] {
             QPixHandle picture = nullptr;
-            EXPECT_FALSE(stream.DecodeFrame(picture, MakeFrame(), false)) << "damaged";
+            EXPECT_FALSE(stream->DecodeFrame(picture, MakeFrame(), false)) << "damaged";
         };
         std::atexit(decode); // behind the end of all that the first frame makes
         decode();
