@@ -4,10 +4,12 @@
 #include "host/HostReports.h"
 #include "importer/support/LongGOPClip.h"
 #include "mxf/testing/MxfTestWriter.h"
+#include "support/DebugEntry.h"
 #include "support/FfmpegPictures.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
+#include "zelcore/Profiler.h"
 #include "zelcore/ThreadPool.h"
 
 #include <gtest/gtest.h>
@@ -261,13 +263,17 @@ TEST(GOPDecoderManagerThreads, AClosedFileAnswersAllRequestsAndTakesNoMore) {
     const SmallClip small;
     const auto clip = small.Open();
     host::HostReports::Instance().Clear();
+    // Whoever reads holds the log, also while he waits for the file.
+    const test_support::DebugEntry profiling("zelcore.ProfilingVolume", "6");
+    const auto reads = zelcore::debug::CodeProfilerManager::CreateNewProfileDataLog("Zarquin::ReadGOP", 6);
+    const auto holdersAtRest = reads.use_count();
     BusyFile busy(clip->file);
     constexpr int64_t kAsked[] = {0, 5, kGroup, 2 * kGroup};
     for (const int64_t frame : kAsked) EXPECT_TRUE(clip->RequestFrame(frame));
     auto& manager = clip->file->GetGOPDecoderManager();
     const auto fetch = [&] { return clip->FetchFrame(kGroup + 1) != nullptr; };
     auto waiting = std::async(std::launch::async, fetch);
-    while (!manager.HasWaiter() || !manager.IsAtWork()) std::this_thread::yield();
+    while (!manager.HasWaiter() || reads.use_count() == holdersAtRest) std::this_thread::yield();
 
     auto closing = std::async(std::launch::async, [&] { manager.Close(); });
     EXPECT_FALSE(waiting.get()) << "before the read that is at work has ended";

@@ -52,8 +52,6 @@ public:
     void ServiceQueue();
     /// Somebody waits for a frame of the file.
     bool HasWaiter();
-    /// A group is being read or decoded.
-    bool IsAtWork() const { return mWork.IsAtWork(); }
 
 private:
     using Decoder = std::shared_ptr<GOPDecoder>;

@@ -15,8 +15,6 @@ public:
     using Permit = std::shared_ptr<const void>;
     /// Empty when it is too late.
     Permit Begin() const;
-    /// Somebody has a permit.
-    bool IsAtWork() const;
     /// From now on nobody begins.
     void Refuse();
     /// The same, and returns when nobody is at work any more. Don't hold a lock that the work may need, nor a permit.

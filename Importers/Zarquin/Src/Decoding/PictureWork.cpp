@@ -25,11 +25,6 @@ PictureWork::Permit PictureWork::Begin() const {
             }};
 }
 
-bool PictureWork::IsAtWork() const {
-    const std::lock_guard lock(mState->mutex);
-    return mState->permits > 0;
-}
-
 void PictureWork::Refuse() {
     const std::lock_guard lock(mState->mutex);
     mState->isOver = true;
