@@ -68,16 +68,21 @@ TEST(OpenAndQuiet, OnlyClipsOpen) {
 
 TEST(OpenAndQuiet, AnInstanceTakesAnotherClip) {
     const HostedImporter importer;
-    HostedClip clip(importer, test_support::Clip("dnxhd.mxf"));
-    ASSERT_EQ(clip.Open(), host::kNoError);
-    ASSERT_EQ(clip.Describe(), host::kNoError);
-    EXPECT_EQ(clip.information->video.width, 1920);
-
-    HostedClip other(importer, test_support::Clip("dnxhr-hq.mxf"));
-    other.instance = std::exchange(clip.instance, nullptr);
-    ASSERT_EQ(other.Open(), host::kNoError);
-    ASSERT_EQ(other.Describe(), host::kNoError);
-    EXPECT_EQ(other.information->video.width, 1280);
+    // The same file under a new name is one as well.
+    for (const auto& [name, width] : {std::pair("dnxhr-hq.mxf", 1280u), {"dnxhd.mxf", 1920u}}) {
+        SCOPED_TRACE(name);
+        HostedClip clip(importer, test_support::Clip("dnxhd.mxf")), other(importer, test_support::Clip(name));
+        for (HostedClip* next : {&clip, &other}) {
+            next->instance = std::exchange(clip.instance, nullptr);
+            ASSERT_EQ(next->Open(), host::kNoError);
+            ASSERT_EQ(next->Describe(), host::kNoError);
+            const host::FrameFormat format = next->GetOwnFormat();
+            EXPECT_EQ(format.width, next == &clip ? 1920u : width);
+            const test_support::HostedPlayer player(*next);
+            ASSERT_EQ(player.Start(1, format), host::kNoError);
+            EXPECT_TRUE(player.WaitForPicture(1));
+        }
+    }
 }
 
 TEST(OpenAndQuiet, AQuietClipHoldsNothingOpenAndComesBack) {

@@ -42,8 +42,11 @@ int32_t Zarquin::OnOpenFile(uint64_t* fileHandle, host::OpenFileRecord& record) 
               "OnOpenFile " << zelcore::string::UTF16ToUTF8String(path)
                             << "  ioFileOpenRec->inStreamIdx:" << record.streamIndex);
 
+    std::shared_ptr<DecoderStateMXF> oldState; // it may wait for a decoder when it dies, and then not under the lock
     zelcore::threads::ScopedLock lock(mMutex, "OnOpenFile");
     mImportID = record.importId;
+    // Its pictures go into the host's cache under the old name.
+    if (mImporterID != record.importerId) oldState.swap(mDecoderState);
     mImporterID = record.importerId;
     try {
         if (!mContainer->mSegments.empty() && !HoldsFile(*mContainer, path)) {
