@@ -197,9 +197,9 @@ struct [[gnu::packed]] FileInformationRecord {
     float audioSampleRate;
     uint32_t audioSampleType;
     int64_t audioDuration; ///< in sample frames
-    uint32_t isArriRaw;
-    void* instance;    ///< of the open clip; without it the importer makes an empty one, and answers 2
-    void* privateData; ///< a block of host memory that the importer allocates, and the host keeps and releases
+    uint32_t isArriRaw;    ///< sound is then read in sequence: every start but 0 goes on behind the last read
+    void* instance;        ///< of the open clip; without it the importer makes an empty one, and answers 2
+    void* privateData;     ///< a block of host memory that the importer allocates, and the host keeps and releases
     uint8_t reserved1[1];
     uint32_t streamIndex;
     uint8_t audioDetail;
