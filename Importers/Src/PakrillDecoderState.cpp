@@ -93,7 +93,9 @@ bool IsMadeByDecompressor(VmPixelFormat format) {
 
 /// Codes stay what they are in the stream, so the picture tells their meaning, whatever the name of its format says.
 zelmediatypes::PixelFormat GetPictureFormat(const FrameToDecode& frame, const DecoderStateParameters& stream) {
-    const auto format = QB::SDKToBEPixelFormat(frame.mPixelFormat);
+    constexpr uint64_t kFields = uint64_t{zelmediatypes::PixelAttribute::kInterlacedChroma} << 32;
+    auto format = QB::SDKToBEPixelFormat(frame.mPixelFormat);
+    if (frame.mSize.height != static_cast<int32_t>(stream.mHeight)) format &= ~kFields; // scaled rows mix them
     const bool becomesRec709 = stream.mHDRConversion != HDRConversion::none && !frame.mKeepHDR;
     const auto codes = ReadColorRules(stream.mProperties).mCodeAttributes;
     return codes && !becomesRec709 ? zelmediatypes::WithCodeAttributes(format, *codes) : format;

@@ -295,6 +295,21 @@ TEST(DecoderState, AFrameThatIsNotDecodedMustFitItsPicture) {
     }
 }
 
+TEST(DecoderState, PicturesOfAnotherHeightHaveNoFields) {
+    const AddedDecompressor added(kCodec, kSoftware, [] { return std::make_shared<NiceDecompressor>(); });
+    const auto state = DecoderState::Create(MakeStream(), kImporter);
+    for (const int32_t height : {32, 16}) {
+        FrameToDecode frame = MakeFrame();
+        frame.mPixelFormat = MakePixelFormatName("yvi7");
+        frame.mSize.height = height;
+        QPixHandle decoded = nullptr;
+        ASSERT_TRUE(state->DecodeFrame(decoded, frame, false));
+        const host::QPixReference picture(decoded);
+        const auto attributes = static_cast<uint32_t>(host::GetPicture(decoded).pixelFormat >> 32);
+        EXPECT_EQ((attributes & zelmediatypes::PixelAttribute::kInterlacedChroma) != 0, height == 32) << height;
+    }
+}
+
 TEST(DecoderState, NeedsImporterSizeAndKnownCompression) {
     DecoderStateParameters stream = MakeStream();
     EXPECT_TRUE(DecoderState::Create(stream, kImporter));
