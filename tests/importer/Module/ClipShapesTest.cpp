@@ -85,6 +85,8 @@ const OriginCase kOriginCases[] = {
     {"JPEG2000", "jpeg2000-narrow.mxf", 3, 2},
     {"DNx", "dnxhr-narrow.mxf", 3, 1, Wrapping::constantIndex},
     {"DNxAtom", "dnxhr-narrow.mxf", 3, 2, Wrapping::opAtom},
+    {"ProResAtom", "prores-narrow.mxf", 3, 1, Wrapping::opAtom},
+    {"DVAtom", "dv25.mxf", 6, 2, Wrapping::opAtom},
     {"DV", "dv25.mxf", 6, 2, Wrapping::constantIndex},
 };
 class Origin : public testing::TestWithParam<OriginCase> {};

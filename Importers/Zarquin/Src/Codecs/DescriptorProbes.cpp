@@ -52,7 +52,6 @@ bool EssenceDescriptor::SetupAvidOpAtomFrameIndex(uint64_t defaultFrameSize) {
     }
     if (frameSize == 0 || (sizeInFile == 0 && !isAvid)) return true;
     IndexFramesOfSize(static_cast<int64_t>(frameSize), true);
-    mOpAtomKind = kCompanionsInSameFolder;
     return true;
 }
 

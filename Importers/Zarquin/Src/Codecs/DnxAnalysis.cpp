@@ -95,7 +95,6 @@ bool DNxEssenceDescriptor::Analyze() {
         Localizer::Get().Lookup(
             "$$$/Halvorn/Importers/Zarquin/EffectiveVideoBitrate=Effective Video Bitrate: @0 Mbps^n"),
         DescribeMegabits(mBitRate));
-    if (mFileContext->mOperationalPatternKind == kOpAtom) mOpAtomKind = kCompanionsInSameFolder;
     mChromaSubsampling = isRGB ? "4:4:4" : "4:2:2";
     return true;
 }

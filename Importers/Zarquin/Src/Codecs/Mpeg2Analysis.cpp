@@ -131,7 +131,6 @@ bool MPEG2LongGop_EssenceDescriptor::AnalyzeLongGop(bool is422) {
     if (is422 != familyIs422)
         mAnalysisText += Localizer::Get().Lookup(
             "$$$/Halvorn/Importers/Zarquin/MPEG2LongGop/SubsamplingMismatch=Chroma subsampling mismatch detected^n");
-    if (mFileContext->mOperationalPatternKind == kOpAtom) mOpAtomKind = kCompanionsInSameFolder;
     mChromaSubsampling = is422 ? "4:2:2" : "4:2:0";
     return true;
 }

@@ -54,6 +54,7 @@ bool EssenceDescriptor::AnalyzePictureDescriptor() {
     const auto* coding = picture.pictureEssenceCoding();
     if (!coding || !picture.sampleRate()) return false;
     mPictureCodingLabel = coding->toString();
+    if (mFileContext->mOperationalPatternKind == kOpAtom) mOpAtomKind = kCompanionsInSameFolder;
 
     constexpr uint16_t kPixelDepth = 32;
     constexpr uint8_t kUnknownAlpha = 5;
