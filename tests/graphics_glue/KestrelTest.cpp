@@ -7,6 +7,7 @@
 #include "component_layer/KUBSubRangeDataStore.h"
 #include "font_engine/FNNewText.h"
 #include "font_engine/FNText.h"
+#include "foundation/GxString.h"
 #include "graphics_manager/QRMNewColorSpace.h"
 #include "graphics_manager/QRMNewGraphicGroup.h"
 #include "graphics_manager/QRMNewImage.h"
@@ -68,8 +69,8 @@ TEST(Kestrel, LoadsAFontThroughEveryKindOfStore) {
             FontOf(CKUBDataStore(std::make_unique<KUBSubRangeDataStore>(StoreOf(padded), start, end)).GetHandle()),
             FontOf(CKUBSizedDataStore(std::make_unique<KUBSizedSubRangeDataStore>(pieces, start, end)).GetHandle()),
         };
-        const int width = test_support::PlainFreeType().Render("Type", 40).width;
-        for (const FNFontDict& font : fonts) EXPECT_EQ(int(CGxFont(font).ptTextExtent("Type", 40).nWidth), width);
+        const int height = test_support::PlainFreeType().Render("Type", 40).height;
+        for (const FNFontDict& font : fonts) EXPECT_EQ(int(CGxFont(font).psGetGlyph("Type", 40)->nHeight), height);
         EXPECT_FALSE(FontOf(StoreOf(padded).GetHandle()));
     });
 }

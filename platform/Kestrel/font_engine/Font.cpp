@@ -87,7 +87,7 @@ const Outline& Font::GetOutline(uint32_t glyph) {
     return mOutlines.emplace(glyph, std::move(outline)).first->second;
 }
 
-std::vector<ShapedGlyph> Font::Shape(std::string_view line) {
+ShapedLine Font::Shape(std::string_view line) {
     if (line.empty()) return {};
     if (line.size() > INT_MAX) throw Failure("text too long");
     const Owned<hb_buffer_t, hb_buffer_destroy> buffer(hb_buffer_create());
@@ -101,13 +101,13 @@ std::vector<ShapedGlyph> Font::Shape(std::string_view line) {
     unsigned count = 0;
     const hb_glyph_info_t* const glyphs = hb_buffer_get_glyph_infos(buffer.get(), &count);
     const hb_glyph_position_t* const positions = hb_buffer_get_glyph_positions(buffer.get(), nullptr);
-    std::vector<ShapedGlyph> shaped;
-    shaped.reserve(count);
-    int64_t pen = 0;
+    ShapedLine shaped;
+    shaped.glyphs.reserve(count);
     for (unsigned i = 0; i < count; ++i) {
         const Outline& outline = GetOutline(glyphs[i].codepoint);
-        if (!outline.points.empty()) shaped.push_back({&outline, pen + positions[i].x_offset, positions[i].y_offset});
-        pen += positions[i].x_advance;
+        if (!outline.points.empty())
+            shaped.glyphs.push_back({&outline, shaped.width + positions[i].x_offset, positions[i].y_offset});
+        shaped.width += positions[i].x_advance;
     }
     return shaped;
 }

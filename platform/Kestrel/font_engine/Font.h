@@ -24,6 +24,12 @@ struct ShapedGlyph {
     int64_t x, y;
 };
 
+struct ShapedLine {
+    std::vector<ShapedGlyph> glyphs;
+    /// Where the pen ends: blanks and the space beside the ink count.
+    int64_t width = 0;
+};
+
 /// A scalable font. It and its texts are used by one thread at a time; different fonts share nothing.
 class Font : public Container {
 public:
@@ -42,7 +48,7 @@ public:
     double GetLineStep(float size) const;
 
     /// One line of UTF-8, as one run. The outlines live as long as the font.
-    std::vector<ShapedGlyph> Shape(std::string_view line);
+    ShapedLine Shape(std::string_view line);
 
     FT_Library GetLibrary() const { return mLibrary.get(); }
 

@@ -76,7 +76,7 @@ void ShapedText::ForEachOutline(const Matrix& matrix, const std::function<void(F
     std::vector<FT_Vector> points;
     for (size_t line = 0; line < mLines.size(); ++line) {
         const double baseline = double(mLines.size() - 1 - line) * lineStep;
-        for (const ShapedGlyph& glyph : mLines[line]) {
+        for (const ShapedGlyph& glyph : mLines[line].glyphs) {
             points.clear();
             for (const FT_Vector& point : glyph.outline->points) {
                 const Point inLine = Apply(mMatrix, {double(glyph.x + point.x) * em, double(glyph.y + point.y) * em});
@@ -98,8 +98,16 @@ Box ShapedText::GetBoundingBox(const Matrix& matrix) const {
         ink = {std::min(all.xMin, glyph.xMin), std::min(all.yMin, glyph.yMin), std::max(all.xMax, glyph.xMax),
                std::max(all.yMax, glyph.yMax)};
     });
-    if (!ink) return {};
-    const Box box{Floor(ink->xMin), Floor(ink->yMin), Ceiling(ink->xMax), Ceiling(ink->yMax)};
+    const auto penAt = [&](int64_t x) {
+        return ToSubpixels(Apply(matrix, Apply(mMatrix, {double(x) / mFont->GetUnitsPerEm(), 0})).x);
+    };
+    FT_BBox all = ink.value_or(FT_BBox{penAt(0), 0, penAt(0), 0});
+    for (const ShapedLine& line : mLines)
+        for (const FT_Pos x : {penAt(0), penAt(line.width)}) {
+            all.xMin = std::min(all.xMin, x);
+            all.xMax = std::max(all.xMax, x);
+        }
+    const Box box{Floor(all.xMin), Floor(all.yMin), Ceiling(all.xMax), Ceiling(all.yMax)};
     CheckBoxSize(box);
     return box;
 }

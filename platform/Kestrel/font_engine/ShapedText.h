@@ -19,7 +19,8 @@ public:
     /// `matrix` maps the em to pixels.
     ShapedText(Font& font, const Matrix& matrix, std::string_view utf8);
 
-    /// The ink after a further matrix, rounded outward; all zero without ink.
+    /// The ink after a further matrix, rounded outward. Sideways it reaches from the lines' start to where their pen
+    /// ends, so that a clock's box doesn't depend on its digits. Without ink it has no height.
     Box GetBoundingBox(const Matrix& matrix) const;
 
     /// Pixels of equal coverage, counted from the lower left corner of the box that is drawn into.
@@ -33,7 +34,7 @@ private:
 
     const Kept<Font> mFont;
     const Matrix mMatrix;
-    std::vector<std::vector<ShapedGlyph>> mLines;
+    std::vector<ShapedLine> mLines;
 };
 
 class TextList : public Container {

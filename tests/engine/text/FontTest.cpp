@@ -70,7 +70,7 @@ TEST_F(Font, DrawsWhatFreeTypeAloneDraws) {
         int worst = 0;
         for (int y = 0; y < int(canvas->nGetHeight()); ++y)
             for (int x = 0; x < int(canvas->nGetWidth()); ++x) {
-                const int ours = At(*canvas, x, y), theirs = expected.At(x - 2 + expected.left, y - baseline);
+                const int ours = At(*canvas, x, y), theirs = expected.At(x - 2, y - baseline);
                 worst = std::max(worst, std::abs(ours - theirs));
                 sum += ours, expectedSum += theirs;
             }
@@ -110,6 +110,19 @@ TEST_F(Font, StacksLinesAboveTheLastBaseline) {
     const std::pair<const char*, int> kLines[] = {{"", 0},     {"a", 1},      {"a\nb", 2},   {"a\n", 1},   {"\na", 2},
                                                   {"\n\n", 2}, {"a\r\nb", 2}, {"a\r\rb", 3}, {"\n\r\n", 2}};
     for (const auto& [text, lines] : kLines) EXPECT_EQ(CGxFont::nCountLines(text), lines) << text;
+}
+
+TEST_F(Font, AClockStaysInItsPlaceWhateverItsDigits) {
+    const Coverage zeros = CoverageOf(*font, "00:00:00", 100);
+    for (const char digit : std::string_view("123456789"))
+        for (const size_t place : {0, 7}) {
+            std::string clock = "00:00:00";
+            clock[place] = digit;
+            const Coverage other = CoverageOf(*font, clock.c_str(), 100);
+            EXPECT_EQ(std::pair(other.left, other.width), std::pair(zeros.left, zeros.width)) << clock;
+        }
+    // A blank of DejaVu Sans is 651 of 2048 units wide.
+    EXPECT_EQ(font->ptTextExtent(" ", 100).nWidth, 32u);
 }
 
 TEST_F(Font, AlignsClipsAndBlends) {

@@ -24,7 +24,7 @@ class CGxFont {
 public:
     /** The picture of one text at one size. */
     struct SGlyph {
-        /** The lower left corner of the ink, from the start of the last line's baseline; y grows upward. */
+        /** The lower left corner of the picture, from the start of the last line's baseline; y grows upward. */
         int32_t nLeft = 0;
         int32_t nBottom = 0;
         uint32_t nWidth = 0;
@@ -48,11 +48,11 @@ public:
     /** The cached or newly rendered picture; null without memory for it. Takes no lock. */
     std::shared_ptr<SGlyph> psGetGlyph(const CGxString& text, float size);
 
-    /** The width of the ink, and the height of one line, however many the text has. */
+    /** The width, in which blanks count, and the height of one line, however many the text has. */
     SExtent ptTextExtent(const char* text, float size);
 
     /** Blends the text into a canvas of 3 or 4 bytes a pixel; on any other, and with an unknown alignment, nothing is
-     *  drawn. The ink starts at the aligned x, so leading blanks vanish.
+     *  drawn. Blanks and the space beside the letters count, so a clock stays in its place.
      *
      *  `position` (x, y), `clip` (left, bottom, right, top; the last two exclusive) and `pBounds` count rows upward
      * from the picture's bottom. The clip must lie inside the canvas. `color` is in the canvas's channel order, with
