@@ -14,8 +14,6 @@ using namespace GxParameter;
 
 namespace {
 
-constexpr char kColorGroupName[] = "Velmont Color";
-
 /// The parameters `first` to `last` lie in a layer of this shader that holds `value`, if that is given.
 struct SHome {
     const char* shader;
@@ -72,6 +70,20 @@ void MapParameters(const CGxGradingParamStorage& key, std::array<uint32_t, kCoun
     layers[kBasicVisible] = layers[kExposure];
     layers[kCustomOn] = 0;
     layers[kHasExtraLayers] = end;
+}
+
+/// What the user has selected stays selected, and his own layers keep their marks.
+void ReplaceColorGroup(CGxGradingParamStorage& key, const CGxGradingParamStorage& group) {
+    const uint32_t selected = key.nGetSelectedLayer(), end = key.nGetColorGroupEnd(), count = group.nGetLayerCount();
+    const bool isBehind = selected >= end && selected < key.nGetLayerCount();
+    key.RemoveColorGroup();
+    for (uint32_t index = 0; index < count; ++index) {
+        auto layer = std::make_unique<CGxShaderParamStorage>(*group.poGetLayer(index));
+        layer->SetMarked(false);
+        key.InsertLayer(index, std::move(layer));
+    }
+    key.SetSelectedLayer(isBehind ? selected - end + count : selected);
+    key.NormaliseGroups();
 }
 
 } // namespace
@@ -138,10 +150,7 @@ CGrading::Key& CGrading::GetWritableFirstKey() {
 void CGrading::EnsureColorGroup() {
     if (mColorGroupEnsured) return;
     if (nGetLayerIndex(kBasicVisible) == kUnmapped) {
-        Key& first = GetWritableFirstKey();
-        first.RemoveColorGroup();
-        first.InsertLayers(0, *Key::poCreateDefaultGrading(mVersion), kColorGroupName, /*merge=*/true,
-                           /*keepMarks=*/false);
+        ReplaceColorGroup(GetWritableFirstKey(), *Key::poCreateDefaultGrading(mVersion));
         ResetAnalysis();
     }
     SyncColorGroups();
@@ -152,10 +161,7 @@ void CGrading::EnsureColorGroup() {
 void CGrading::SyncColorGroups() {
     const CGxRef<Key> group = mAnimation->bIsAnimated() ? GetWritableFirstKey().poExtractColorGroup() : nullptr;
     if (!group) return;
-    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys().subspan(1)) {
-        key->RemoveColorGroup();
-        key->InsertLayers(0, *group, "", /*merge=*/false, /*keepMarks=*/false);
-    }
+    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys().subspan(1)) ReplaceColorGroup(*key, *group);
 }
 
 void CGrading::AnnounceEdit() {

@@ -139,10 +139,13 @@ void CGrading::SetPreset(const CGxRunTimeTypeInfo* source, const CGxString& grou
         // The strength needs one group around all that the preset holds.
         const uint32_t count = preset->nGetLayerCount();
         const bool isGroup = count > 0 && nFindStartOfCopy(*preset, 0, count - 1) == 0;
-        key.InsertLayers(inside, *preset, poGxCast<Key>(source) ? groupName : "", isGroup, /*keepMarks=*/false);
+        key.InsertLayers(inside, *preset, poGxCast<Key>(source) ? groupName : "", isGroup, /*keepMarks=*/true);
         if (const uint32_t added = key.nGetLayerCount() - countBefore; added > 0)
             key.poGetWritableLayer(inside + added - 1)->SetOpacity(fOpacityOfLastCopy(percent));
-        if (percent > kFullStrength) key.InsertLayers(inside, *preset, "", /*merge=*/false, /*keepMarks=*/false);
+        if (percent > kFullStrength) key.InsertLayers(inside, *preset, "", /*merge=*/false, /*keepMarks=*/true);
+        // Pasting has marked them, which is for the user to do.
+        for (uint32_t i = inside; i < inside + key.nGetLayerCount() - countBefore; ++i)
+            key.poGetLayer(i)->SetMarked(false);
         key.InsertLayer(inside, poMakeConversion("Linear to Gamma 2.4", kInverseGamma));
     }
     SyncColorGroups();
@@ -160,11 +163,10 @@ void CGrading::SetPresetStrength(double percent) {
     const uint32_t repeated = nCountRepeatedLayers(key, first, start, last);
     if (percent > kFullStrength && repeated == 0) {
         key.poGetWritableLayer(last)->SetOpacity(1);
-        key.UnmarkAllLayers();
-        key.SetSelectedLayer(last);
-        const CGxRef<Key> copy = key.poCopyMarkedLayers();
-        key.InsertLayers(last + 1, *copy, "", /*merge=*/false, /*keepMarks=*/false);
-        last += copy->nGetLayerCount();
+        const uint32_t count = last + 1 - start;
+        for (uint32_t i = 0; i < count; ++i)
+            key.InsertLayer(last + 1 + i, std::make_unique<Layer>(*key.poGetLayer(start + i)));
+        last += count;
     } else if (percent <= kFullStrength) {
         // The earlier copy goes: only the later one is sure to be a group, whose opacity covers all its layers.
         RemoveLayers(key, start - repeated, start);

@@ -215,6 +215,24 @@ TEST_F(Documents, StrengthDoublesAndHalvesAPresetWithoutLosingALayer) {
     }
 }
 
+TEST_F(Documents, ThePanelLeavesTheUsersSelectionAlone) {
+    const auto document = Document({});
+    for (const uint32_t key : {0, 1}) {
+        if (key == 1) AddKey(*document, 10);
+        for (const double slope : {0.5, 0.75}) AddCorrection(*document, key, slope);
+        KeyOf(*document, key).SetSelectedLayer(1);
+    }
+    for (const Setting& edit : Settings{{kTemp, "1"}, {kPreset, Cube("a.cube")}, {kIntensity, "150"}, {kPreset, ""}}) {
+        Set(*document, {edit});
+        document->NotifyChanged();
+        for (const uint32_t key : {0, 1}) {
+            const auto copy = KeyOf(*document, key).poCopyMarkedLayers();
+            ASSERT_EQ(copy->nGetLayerCount(), 1u) << edit.first << ", key " << key;
+            EXPECT_EQ(copy->poGetLayer(0)->poGetValue("slope.x")->dGetDouble(0), 0.75);
+        }
+    }
+}
+
 TEST_F(Documents, AFileThatDoesNotReadChangesNothingHoweverOftenItIsAssigned) {
     const auto document = Document({{kLUT, File("a.cdl", kCDL)}, {kPreset, Cube("a.cube")}});
     const CGxString before = document->GetDocumentText();
