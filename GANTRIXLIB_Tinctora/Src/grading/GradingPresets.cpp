@@ -139,7 +139,8 @@ void CGrading::SetPreset(const CGxRunTimeTypeInfo* source, const CGxString& grou
         // The strength needs one group around all that the preset holds.
         const uint32_t count = preset->nGetLayerCount();
         const bool isGroup = count > 0 && nFindStartOfCopy(*preset, 0, count - 1) == 0;
-        key.InsertLayers(inside, *preset, poGxCast<Key>(source) ? groupName : "", isGroup, /*keepMarks=*/true);
+        const CGxString name = groupName.bIsEmpty() && count > 1 && !isGroup ? "Untitled" : groupName;
+        key.InsertLayers(inside, *preset, poGxCast<Key>(source) ? name : "", isGroup, /*keepMarks=*/true);
         if (const uint32_t added = key.nGetLayerCount() - countBefore; added > 0)
             key.poGetWritableLayer(inside + added - 1)->SetOpacity(fOpacityOfLastCopy(percent));
         if (percent > kFullStrength) key.InsertLayers(inside, *preset, "", /*merge=*/false, /*keepMarks=*/true);

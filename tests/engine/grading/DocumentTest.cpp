@@ -271,9 +271,12 @@ TEST_F(Documents, FactoriesMakeThePresetOrTheKey) {
     EXPECT_TRUE(unnamed->bGetLookColorSpace(read) && read == space);
 
     bool isKey = true;
-    EXPECT_EQ(PresetOf(KeyOf(*CGrading::poCreateFromLookText(kLook, "\\a.look", &isKey))),
-              "__GroupB ASC-Comb ASC-Comb __GroupE ");
-    EXPECT_FALSE(isKey);
+    for (const char* path : {"\\a.look", ""}) {
+        const auto look = CGrading::poCreateFromLookText(kLook, path, &isKey);
+        look->SetParameter(kIntensity, 80);
+        EXPECT_EQ(PresetOf(KeyOf(*look)), "__GroupB ASC-Comb ASC-Comb __GroupE@80 ") << path;
+        EXPECT_FALSE(isKey);
+    }
     const auto whole = CGrading::poCreateFromLookText(Document({{kTint, "9"}}, 3, true)->sGetLookText(0), "", &isKey);
     EXPECT_TRUE(isKey && whole->bIsHDR() && whole->dGetParameter(kTint) == 9);
 
