@@ -136,11 +136,13 @@ void CGrading::SetPreset(const CGxRunTimeTypeInfo* source, const CGxString& grou
     if (preset) {
         key.InsertLayer(inside, poMakeConversion("Gamma 2.4 to linear", kVideoGamma));
         const uint32_t countBefore = key.nGetLayerCount();
-        // The strength needs one group around all that the preset holds.
+        // The strength needs one group around all that the preset holds, and takes its opacity.
         const uint32_t count = preset->nGetLayerCount();
-        const bool isGroup = count > 0 && nFindStartOfCopy(*preset, 0, count - 1) == 0;
-        const CGxString name = groupName.bIsEmpty() && count > 1 && !isGroup ? "Untitled" : groupName;
-        key.InsertLayers(inside, *preset, poGxCast<Key>(source) ? name : "", isGroup, /*keepMarks=*/true);
+        const bool isWhole = count == 0 || (nFindStartOfCopy(*preset, 0, count - 1) == 0 &&
+                                            preset->poGetLayer(count - 1)->GetData().fOpacity == 1);
+        CGxString name = poGxCast<Key>(source) ? groupName : "";
+        if (name.bIsEmpty() && !isWhole) name = "Untitled";
+        key.InsertLayers(inside, *preset, name, isWhole, /*keepMarks=*/true);
         if (const uint32_t added = key.nGetLayerCount() - countBefore; added > 0)
             key.poGetWritableLayer(inside + added - 1)->SetOpacity(fOpacityOfLastCopy(percent));
         if (percent > kFullStrength) key.InsertLayers(inside, *preset, "", /*merge=*/false, /*keepMarks=*/true);

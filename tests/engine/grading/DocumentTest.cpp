@@ -193,6 +193,8 @@ TEST_F(Documents, StrengthDoublesAndHalvesAPresetWithoutLosingALayer) {
     const std::string marked = "<shader><name>__GroupBegin</name></shader><shader><name>ASC-Combined</name></shader>"
                                "<shader><name>__GroupEnd</name></shader>";
     const std::string twoGroups = File("two.look", "<look><shaders>" + marked + marked + "</shaders></look>");
+    const std::string faint = File("faint.look", "<look><shaders>" + marked.substr(0, marked.rfind("</shader>")) +
+                                                     "<opacity>0.5</opacity></shader></shaders></look>");
     const std::string one = "__GroupB ASC-Comb __GroupE ";
     const std::pair<Settings, std::string> cases[] = {
         {{{kPreset, cube}, {kIntensity, "150"}}, "LUT LUT@50 "},
@@ -204,6 +206,7 @@ TEST_F(Documents, StrengthDoublesAndHalvesAPresetWithoutLosingALayer) {
         {{{kIntensity, "150"}, {kPreset, look}}, two + group + "@50 "},
         {{{kIntensity, "150"}, {kPreset, look}, {kIntensity, "80"}}, group + "@80 "},
         {{{kPreset, twoGroups}, {kIntensity, "80"}}, "__GroupB " + one + one + "__GroupE@80 "},
+        {{{kPreset, faint}, {kIntensity, "80"}}, "__GroupB __GroupB ASC-Comb __GroupE@50 __GroupE@80 "},
         {{{kPreset, look}, {kPreset, File("c.cdl", kCDL)}}, "ASC-Comb "},
         {{{kPreset, look}, {kPreset, ""}, {kIntensity, "150"}}, "none"},
     };
