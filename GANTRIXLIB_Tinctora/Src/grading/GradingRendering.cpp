@@ -195,7 +195,7 @@ const CGxString& CGrading::sGetLookText(double time) {
     constexpr uint32_t kLookLUTSize = 8;
     const CGxScopedLock lock(mMutex);
     if (mLookText.bIsEmpty() || time != mLookTime)
-        GetLeftKeyAt(time).WriteLookXML(mLookText, nullptr, kLookLUTSize, &mLUTs);
+        poShow(GetLeftKeyAt(time), /*isLeft=*/true, time, {})->WriteLookXML(mLookText, nullptr, kLookLUTSize, &mLUTs);
     mLookTime = time;
     return mLookText;
 }

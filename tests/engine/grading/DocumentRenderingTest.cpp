@@ -558,6 +558,19 @@ TEST_F(Rendering, ASavedGradingIsALookWithItsOwnTables) {
         EXPECT_FALSE(document->bSetStringParameter(kPreset, CGxString(File("other.look", other)), true)) << other;
 }
 
+TEST_F(Rendering, ALookHoldsAMovingMaskAsItIsAtItsTime) {
+    const auto document = Document({});
+    AddCorrection(*document, 0, 0.5);
+    Layer& layer = *KeyOf(*document).poGetWritableLayer(0);
+    layer.SetShadingMask(MovingMask().poGet());
+    layer.SetVectorMaskMode(1);
+    document->NotifyChanged();
+    for (const double time : {2, 6}) {
+        const auto look = CGrading::poCreateFromLookText(document->sGetLookText(time), "a.look");
+        EXPECT_LE(Distance(Render(*look, Chart()), Render(*document, Chart(), time)), 0.002) << time;
+    }
+}
+
 /// Edits, undo and saves in any order, beside what a user would expect of them.
 TEST_F(Rendering, UndoAndSavingLoseNothingInAnyOrder) {
     struct State {
