@@ -94,21 +94,30 @@ constexpr Family kFamilies[] = {
     {Make<OmnivorousEssenceDescriptor>, {}},
 };
 
+EssenceDescriptorList MakePrototypes() {
+    EssenceDescriptorList prototypes;
+    for (const Family& family : kFamilies) {
+        prototypes.push_back(family.make());
+        for (const std::string_view label : family.labels)
+            prototypes.back()->mAcceptedLabels.insert(
+                zelcore::string::Std8ToUTF16String(std::string(kLabelStart).append(label)));
+    }
+    return prototypes;
+}
+
 } // namespace
 
 EssenceDescriptorList CreateEssenceDescriptorPrototypes(const host::StandardParameters* standardParameters) {
     constexpr uint32_t kArriVendor = 5;
+    // Made once: the texts of all labels would take a tenth of the time in which a clip opens.
+    static const EssenceDescriptorList& all = *new auto(MakePrototypes());
     EssenceDescriptorList prototypes;
-    for (const Family& family : kFamilies) {
-        if (family.needs == Needs::hostParameters && !standardParameters) continue;
-        if (family.needs == Needs::arriDecoder &&
-            !Pakrill::CodecFactory::IsDecompressorAvailable("arri"_codec, kArriVendor))
+    for (size_t i = 0; i < all.size(); ++i) {
+        const Needs needs = kFamilies[i].needs;
+        if (needs == Needs::hostParameters && !standardParameters) continue;
+        if (needs == Needs::arriDecoder && !Pakrill::CodecFactory::IsDecompressorAvailable("arri"_codec, kArriVendor))
             continue;
-        const auto prototype = family.make();
-        for (const std::string_view label : family.labels)
-            prototype->mAcceptedLabels.insert(
-                zelcore::string::Std8ToUTF16String(std::string(kLabelStart).append(label)));
-        prototypes.push_back(prototype);
+        prototypes.push_back(all[i]);
     }
     return prototypes;
 }
