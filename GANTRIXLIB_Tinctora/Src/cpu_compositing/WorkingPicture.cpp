@@ -36,6 +36,23 @@ GxPicturePtr poWiden(const CGxComplexFrameBuffer& source) {
     return picture;
 }
 
+/// `picture` in the 8 bits of `frame`, rounded. A conversion right into rows without room for whole units and groups of
+/// pixels would truncate it, which darkens and tints greys. Null if there is no need.
+GxPicturePtr poRoundFor(const CGxFrameBuffer& frame, const CGxComplexFrameBuffer& picture) {
+    constexpr uint32_t kUnitBytes = 16, kGroupPixels = 4;
+    const CGxFrameAsPicture target(frame);
+    if (!target.poGet() || GxGetSize(frame) != GxGetSize(picture)) return nullptr;
+    SGxFrameBufferFormat format = target.poGet()->GetFormat();
+    if (format.nPrecision != GxFormat::k8Bit || format.nGetChannelCount() < 3) return nullptr;
+
+    const uint32_t stride = target.poGet()->nGetLineStride(), width = picture.nGetWidth() + kGroupPixels - 1;
+    if (stride % kUnitBytes == 0 && stride >= format.nGetRowBytes(width / kGroupPixels * kGroupPixels)) return nullptr;
+    format.SetLineStrideForWidth(width);
+    GxPicturePtr rounded = picture.poCreateConvertedCopy(format);
+    if (rounded) rounded->SetColorSpaceID(picture.GetColorSpaceID());
+    return rounded;
+}
+
 } // namespace
 
 GxPoint GxGetNominalSize(const CGxFrameBuffer& frame) {
@@ -92,6 +109,7 @@ CGxComplexFrameBuffer GxLayPictureOver(void* memory, uint64_t bytes, const GxPoi
 }
 
 bool bGxDeliverPicture(const CGxComplexFrameBuffer& picture, CGxFrameBuffer& frame) {
+    if (const GxPicturePtr rounded = poRoundFor(frame, picture)) return rounded->bCopyTo(&frame);
     if (!frame.pvGetData() || GxGetSize(frame) == GxGetSize(picture)) return picture.bCopyTo(&frame);
     if (auto* const complex = poGxCast<CGxComplexFrameBuffer>(&frame)) return GxBlitCentered(picture, *complex);
     auto* const simple = poGxCast<CGxSimpleFrameBuffer>(&frame);

@@ -717,6 +717,21 @@ TEST_F(Rendering, FfmpegAgreesAboutCubesInBothDirections) {
               1 / 255.0);
 }
 
+TEST_F(Rendering, EightBitGreysStayWhenOnlyColorsChange) {
+    const auto document = Document({{kSaturation, "120"}});
+    for (const uint32_t type : {GxFormat::kRGB, GxFormat::kRGBA})
+        for (const uint32_t width : {253, 254, 255, 256}) {
+            const auto frame = CGxComplexFrameBuffer::poCreate(width, 1, {type, GxFormat::k8Bit, GxFormat::kOrderRGB});
+            uint8_t* const samples = frame->ppGetWritableRows()[0];
+            for (uint32_t i = 0; i < width * (type >> 8); ++i) samples[i] = uint8_t(i / (type >> 8));
+            const std::vector<uint8_t> before(samples, samples + width * (type >> 8));
+            Engine engine;
+            ASSERT_TRUE(document->bRenderCPU(engine, *frame, 0));
+            EXPECT_TRUE(std::ranges::equal(before, std::span(frame->ppGetRows()[0], before.size())))
+                << width << " pixels of " << (type >> 8) << " channels";
+        }
+}
+
 TEST_F(Rendering, AutoToneSpreadsThePictureThatLeavesTheInputLUT) {
     std::minstd_rand random;
     const Picture even = Picture::Of(300, 100, [&](int x, int) { return Grey(x / 330.0 + random() % 100 / 1000.0); });
