@@ -189,14 +189,15 @@ TEST_P(FailingReadsOf, LeaveNoWrongDescription) {
     const Experience expected = experience(HostedImporter(), copyTo("undisturbed"));
     ASSERT_TRUE(expected.isDescribed);
 
-    for (const int count : {1, kAllReads}) {
-        bool haveBegun = true;
-        for (int read = 1; haveBegun && !HasFailure(); ++read) {
-            SCOPED_TRACE("read " + std::to_string(read) + (count == 1 ? "" : " and all behind it"));
-            const std::string path = copyTo(std::to_string(count) + "." + std::to_string(read));
-            {
-                const HostedImporter importer;
-                HostedClip clip(importer, path);
+    std::vector<std::string> paths;
+    {
+        const HostedImporter importer;
+        for (const int count : {1, kAllReads}) {
+            bool haveBegun = true;
+            for (int read = 1; haveBegun && !HasFailure(); ++read) {
+                SCOPED_TRACE("read " + std::to_string(read) + (count == 1 ? "" : " and all behind it"));
+                paths.push_back(copyTo(std::to_string(count) + "." + std::to_string(read)));
+                HostedClip clip(importer, paths.back());
                 Experience disturbed;
                 {
                     const FailingReads failing(read, count);
@@ -209,11 +210,13 @@ TEST_P(FailingReadsOf, LeaveNoWrongDescription) {
                 }
                 EXPECT_EQ(disturbed.isDescribed, count == 1 || !haveBegun);
                 EXPECT_TRUE(Experienced(clip) == expected) << "the same instance";
-                EXPECT_TRUE(experience(importer, path) == expected) << "another instance";
+                EXPECT_TRUE(experience(importer, paths.back()) == expected) << "another instance";
             }
-            EXPECT_TRUE(experience(HostedImporter(), path) == expected) << "with what is kept on disk";
         }
     }
+    const HostedImporter later;
+    for (const std::string& path : paths)
+        EXPECT_TRUE(experience(later, path) == expected) << path << ", with what is kept on disk";
 }
 
 TEST_P(FailingReadsOf, CostNoLaterPicture) {
