@@ -41,4 +41,5 @@ function(zel_add_fuzz_program name)
   # An input that takes longer than a few seconds, or much memory, is a fault too.
   add_test(NAME ${name} COMMAND ${program} -seed=1 -timeout=20 -rss_limit_mb=1024 -artifact_prefix=${folder}/
     ${fuzz_ARGUMENTS})
+  set_tests_properties(${name} PROPERTIES COST 1000) # it takes the longest, so it begins first
 endfunction()
