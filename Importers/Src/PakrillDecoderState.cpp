@@ -11,6 +11,7 @@
 #include "Sorvane/Sorvane.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
+#include "zelmediatypes/PlaneLayout.h"
 
 #include <algorithm>
 #include <cstring>
@@ -93,11 +94,15 @@ bool IsMadeByDecompressor(VmPixelFormat format) {
 
 /// Codes stay what they are in the stream, so the picture tells their meaning, whatever the name of its format says.
 zelmediatypes::PixelFormat GetPictureFormat(const FrameToDecode& frame, const DecoderStateParameters& stream) {
-    constexpr uint64_t kFields = uint64_t{zelmediatypes::PixelAttribute::kInterlacedChroma} << 32;
+    using zelmediatypes::PixelAttribute::kInterlacedChroma;
+    constexpr uint64_t kFields = uint64_t{kInterlacedChroma} << 32;
     auto format = QB::SDKToBEPixelFormat(frame.mPixelFormat);
+    const auto codes = ReadColorRules(stream.mProperties).mCodeAttributes;
+    const bool hasSharedChromaRows =
+        zelmediatypes::GetPlaneLayout(static_cast<uint32_t>(format >> 32), 2, 2).planes > 1;
+    if (hasSharedChromaRows && codes.value_or(0) & kInterlacedChroma) format |= kFields;
     if (frame.mSize.height != static_cast<int32_t>(stream.mHeight)) format &= ~kFields; // scaled rows mix them
     const bool becomesRec709 = stream.mHDRConversion != HDRConversion::none && !frame.mKeepHDR;
-    const auto codes = ReadColorRules(stream.mProperties).mCodeAttributes;
     return codes && !becomesRec709 ? zelmediatypes::WithCodeAttributes(format, *codes) : format;
 }
 

@@ -103,6 +103,17 @@ TEST(SourceVideo, AnInterlacedPictureAtHalfSizeHasTheColoursOfTheReducedOne) {
     EXPECT_LT(difference / (half.width * half.height), 4.3);
 }
 
+TEST(SourceVideo, AnInterlacedPictureHasItsColoursInTheClipsOwnFormatToo) {
+    const HostedImporter importer;
+    const DescribedClip clip(importer, test_support::Clip("avci50.mxf"));
+    host::FrameFormat format = clip.GetOwnFormat();
+    const auto own = clip.GetPicture(0, format);
+    format.pixelFormat = "bgra"_format;
+    const auto bgra = clip.GetPicture(0, format);
+    ASSERT_TRUE(own && bgra);
+    EXPECT_TRUE(ToBGRA(host::GetPicture(own.get())) == ToBGRA(host::GetPicture(bgra.get())));
+}
+
 TEST(SourceVideo, UnknownPicturesRunFromRedToBlue) {
     const test_support::TemporaryFolder folder;
     mxf_testing::ClipOptions options;

@@ -5,6 +5,7 @@
 #include "Module/Zarquin.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Utility.h"
+#include "zelmediatypes/PlaneLayout.h"
 
 #include <algorithm>
 
@@ -24,6 +25,13 @@ Pakrill::HDRConversion GetHDRConversion(const EssenceDescriptor& essence) {
     essence.GetColorDescription(primaries, transfer, matrix);
     const auto* known = std::ranges::find(kConversions, transfer, &Conversion::transfer);
     return primaries == kBT2020 && known != std::end(kConversions) ? known->from : Pakrill::HDRConversion::none;
+}
+
+/// AVC-Intra of 4:2:0 has one pixel format, whether the rows that share their chroma belong to one field or not.
+uint32_t GetFieldAttribute(const EssenceDescriptor& essence) {
+    const auto attributes = static_cast<uint32_t>(essence.GetPictureFormat() >> 32);
+    const bool isShared = zelmediatypes::GetPlaneLayout(attributes, 2, 2).planes > 1;
+    return isShared && essence.IsInterlaced() ? zelmediatypes::PixelAttribute::kInterlacedChroma : 0;
 }
 
 /// What decodes a codec, where that is not the codec's own name or where streams share their decompressors.
@@ -76,7 +84,7 @@ bool Zarquin::EnsureDecoderState() {
     parameters.mCompressionID = static_cast<int32_t>(format->mDNxCompressionID);
     parameters.mProperties = essence->mDecoderParameters;
     parameters.mProperties.SetValue("DecoderParameter_CodeAttributes",
-                                    static_cast<int32_t>(essence->GetCodeAttributes()));
+                                    static_cast<int32_t>(essence->GetCodeAttributes() | GetFieldAttribute(*essence)));
     parameters.mCodecPrivateData = essence->mDecoderSetupData.Get();
     parameters.mTicksPerFrame = mTicksPerFrame;
     parameters.mHardwareVendor = essence->mHardwareVendor;
