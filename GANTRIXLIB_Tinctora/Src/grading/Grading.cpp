@@ -175,8 +175,13 @@ void CGrading::AnnounceEdit() {
 }
 
 void CGrading::NotifyChanged() {
-    // A layer that came in behind the colour group brings the state that it had elsewhere.
-    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) key->ApplyCustomSwitch();
+    // A layer that came in brings the state that it had elsewhere.
+    for (const CGxRef<Key>& key : mAnimation->GetData().GetKeys()) {
+        if (key->bStartsWithColorGroup())
+            key->ApplyCustomSwitch();
+        else
+            key->ActivateAllLayers();
+    }
     ResetAnalysis();
     const CGxValue* const hdr = poFindValue(kExposure, kGxHDR);
     mHDR = hdr && hdr->bGetBool(false);

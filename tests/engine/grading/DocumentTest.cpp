@@ -156,15 +156,19 @@ TEST_F(Documents, UndoTakesEveryKindOfEditBack) {
     }
 }
 
-TEST_F(Documents, LayersThatComeInBehindTheColourGroupObeyItsSwitch) {
-    const auto off = Document({{kExposure, "1"}}), on = Document({{kExposure, "1"}});
+TEST_F(Documents, LayersThatComeInObeyTheSwitchOfTheirNewDocument) {
+    const auto off = Document({{kExposure, "1"}}), on = Document({{kExposure, "1"}}), bare = Document({});
     AddCorrection(*off, 0, 0.5);
     off->SetBoolParameter(kCustomOn, false);
     KeyOf(*off).SetSelectedLayer(27);
-    KeyOf(*on).InsertLayers(27, *KeyOf(*off).poCopyMarkedLayers(), "", /*merge=*/false, /*keepMarks=*/false);
-    on->NotifyChanged();
+    for (const auto& other : {on.get(), bare.get()}) {
+        Grading& key = KeyOf(*other);
+        key.InsertLayers(key.nGetLayerCount(), *KeyOf(*off).poCopyMarkedLayers(), "", /*merge=*/false,
+                         /*keepMarks=*/false);
+        other->NotifyChanged();
+    }
     AddCorrection(*off, 0, 0.5);
-    for (const auto& [document, isActive] : {std::pair(on.get(), true), {off.get(), false}}) {
+    for (const auto& [document, isActive] : {std::pair(on.get(), true), {bare.get(), true}, {off.get(), false}}) {
         const auto loaded = Read(document->GetDocumentText());
         for (const CGrading* shown : {document, loaded.get()})
             EXPECT_EQ(KeyOf(*shown).GetLayers().poGetAt(KeyOf(*shown).nGetLayerCount() - 1)->GetData().bActive,
