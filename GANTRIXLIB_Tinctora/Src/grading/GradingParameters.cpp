@@ -280,11 +280,16 @@ void CGrading::SetHDR(bool hdr) {
 }
 
 void CGrading::SetLookColorSpace(const SGxGUID& colorSpace) {
+    // Above 100 %, the layers hold the preset twice: the second copy is made anew of the one that is changed.
+    constexpr double kOnce = 100;
+    const double strength = dGetParameter(kIntensity);
+    if (strength > kOnce) SetPresetStrength(kOnce);
     EditKeys([&](Key& key) {
         for (uint32_t i = 0, end = key.nGetColorGroupEnd(); i < end; ++i)
             if (key.poGetLayer(i)->poGetValue(kGxLookColorSpace))
                 return GxStoreText(*key.poGetWritableLayer(i), kGxLookColorSpace, GxGuidToString(colorSpace));
     });
+    if (strength > kOnce) SetPresetStrength(strength);
 }
 
 } // namespace Tinctora

@@ -276,6 +276,11 @@ TEST_F(Documents, FactoriesMakeThePresetOrTheKey) {
     EXPECT_FALSE(unnamed->bGetLookColorSpace(read));
     unnamed->SetLookColorSpace(space);
     EXPECT_TRUE(unnamed->bGetLookColorSpace(read) && read == space);
+    unnamed->SetParameter(kIntensity, 150);
+    space.Data1 = 8;
+    unnamed->SetLookColorSpace(space);
+    unnamed->SetParameter(kIntensity, 100);
+    EXPECT_TRUE(unnamed->bGetLookColorSpace(read) && read == space);
 
     bool isKey = true;
     for (const char* path : {"\\a.look", ""}) {
