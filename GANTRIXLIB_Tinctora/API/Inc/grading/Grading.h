@@ -156,7 +156,8 @@ public:
 
     // The preset
 
-    /// A copy of a grading, in a group of that name, or of a layer. Without a name, only several layers get a group.
+    /// A copy of a grading, in a group of that name, or of a layer. Without a name, it gets a group only where its
+    /// strength needs one.
     /// Null removes the preset. Nothing happens without a complete colour group.
     void SetPreset(const CGxRunTimeTypeInfo* source, const CGxString& groupName);
     /// Makes the only key of an older document, which knows no more than the file it was loaded from, the preset.
