@@ -43,20 +43,18 @@ int GetMarkedBuffer(AVCodecContext* decoder, AVFrame* picture, int flags) {
 
 bool IsWatched(AVCodecID codec) { return codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC; }
 
-/// Whether a byte belongs to a slice. Other units are not always written by the rules.
-bool IsInSlice(std::span<const uint8_t> frame, size_t place, AVCodecID codec) {
+/// Whether the unit with this header is one. Others are not always written by the rules.
+bool IsSlice(uint8_t unit, AVCodecID codec) {
     constexpr int kLastH264Slice = 5, kLastHEVCSlice = 31;
-    bool isSlice = false;
-    for (size_t unit = FindNextUnit(frame, 0); unit < place; unit = FindNextUnit(frame, unit))
-        isSlice = codec == AV_CODEC_ID_H264 ? (frame[unit] & kH264UnitMask) <= kLastH264Slice
-                                            : frame[unit] >> 1 <= kLastHEVCSlice;
-    return isSlice;
+    return codec == AV_CODEC_ID_H264 ? (unit & kH264UnitMask) <= kLastH264Slice : unit >> 1 <= kLastHEVCSlice;
 }
 
-/// The first long run of zeros that is no padding up to the next start code or the end.
+/// The first long run of zeros in a slice that is no padding up to the next start code or the end.
 size_t FindLostBytes(std::span<const uint8_t> frame, AVCodecID codec) {
     constexpr std::array<uint8_t, 32> kZeros{};
     const uint8_t *const begin = frame.data(), *const end = begin + frame.size();
+    size_t nextUnit = FindNextUnit(frame, 0); // goes on with the runs: there may be many
+    bool isInSlice = false;
     for (const uint8_t* behind = begin; behind < end;) {
         const auto* zeros = static_cast<const uint8_t*>(memmem(behind, end - behind, kZeros.data(), kZeros.size()));
         if (!zeros) break;
@@ -65,7 +63,10 @@ size_t FindLostBytes(std::span<const uint8_t> frame, AVCodecID codec) {
         while (end - behind >= std::ssize(kZeros) && std::memcmp(behind, kZeros.data(), kZeros.size()) == 0)
             behind += kZeros.size();
         behind = std::find_if(behind, end, [](uint8_t byte) { return byte != 0; });
-        if (behind < end && *behind != 1 && IsInSlice(frame, zeros - begin, codec)) return zeros - begin;
+        if (behind == end || *behind == 1) continue;
+        const size_t lost = zeros - begin;
+        for (; nextUnit < lost; nextUnit = FindNextUnit(frame, nextUnit)) isInSlice = IsSlice(frame[nextUnit], codec);
+        if (isInSlice) return lost;
     }
     return frame.size();
 }

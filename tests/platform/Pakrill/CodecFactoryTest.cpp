@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cmath>
 #include <cstring>
 #include <mutex>
@@ -146,6 +147,20 @@ TEST(Decompressor, RubbishBehindThePaddingOfAFrameIsNoDamage) {
     bytes.insert(bytes.end(), 100, 0);
     bytes.insert(bytes.end(), 100, 0xCD);
     EXPECT_TRUE(DecodeCodes(*Open("avci"), bytes, picture.width, picture.height, Format("yv17")) == picture);
+}
+
+TEST(Decompressor, MessagesFullOfZerosAreNoDamageAndCostNoTime) {
+    const auto clip = test_support::DecodeWithFfmpeg(test_support::Clip("h264-intra.h264"), 1);
+    const auto& [bytes, picture] = clip.units[0];
+    Bytes frame = {0, 0, 1, 6};
+    for (int run = 0; run < 20000; ++run) {
+        frame.insert(frame.end(), 40, 0);
+        frame.push_back(0xFF);
+    }
+    frame.insert(frame.end(), bytes.begin(), bytes.end());
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(DecodeCodes(*Open("avci"), frame, picture.width, picture.height, Format("yv17")) == picture);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 TEST(Decompressor, RowsThatFillTheLastMacroblocksAreCutOff) {
