@@ -73,8 +73,8 @@ std::vector<std::span<const uint8_t>> FindPictures(const SegmentedMemoryBuffer& 
     return pictures;
 }
 
-bool bufstream::Open(AVCodecID codec) {
-    if (mContext && mContext->codec_id == codec) return true;
+bool bufstream::Open(AVCodecID codec, int64_t mostPixels) {
+    if (mContext && mContext->codec_id == codec && mContext->max_pixels == mostPixels) return true;
     mContext.reset();
     mKnowsParameters = false;
     const AVCodec* decoder = avcodec_find_decoder(codec);
@@ -84,6 +84,7 @@ bool bufstream::Open(AVCodecID codec) {
     context->thread_count = std::min<int>(zelcore::utility::CPUCount() / 2 + 1, kMostThreads);
     context->has_b_frames = kReorderDepth;
     context->log_level_offset = Pakrill::kSilent;
+    context->max_pixels = mostPixels;
     // By itself this decoder drops whole pictures too, when the GOP ends soon after its first one. See
     // ArePicturesWhole.
     if (codec == AV_CODEC_ID_H264) context->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;

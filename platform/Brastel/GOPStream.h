@@ -21,8 +21,8 @@ std::vector<std::span<const uint8_t>> FindPictures(const SegmentedMemoryBuffer& 
  *  that come early wait until they are asked for. */
 class bufstream {
 public:
-    /// Opens the decoder, unless it is open for this codec already. What it learnt of the stream stays.
-    bool Open(AVCodecID codec);
+    /// Opens the decoder, unless it is open for the same already. What it learnt of the stream stays.
+    bool Open(AVCodecID codec, int64_t mostPixels);
 
     /// From now on the pictures of this buffer count, which must outlive their decoding.
     void SetPictures(std::vector<std::span<const uint8_t>> pictures) { mPictures = std::move(pictures); }

@@ -109,7 +109,10 @@ void MainConceptDecoder::SetSPSData(std::span<const uint8_t> streamStart) {
 
 bool MainConceptDecoder::FindSequenceHeader() { return mStream->HasSequenceHeader(mState->mCodec); }
 
-bool MainConceptDecoder::ProcessSequenceHeader() { return mStream->Open(mState->mCodec); }
+bool MainConceptDecoder::ProcessSequenceHeader() {
+    const Parameters& clip = mState->mParameters;
+    return mStream->Open(mState->mCodec, Pakrill::GetMostPixels(clip.mFrameWidth, clip.mFrameHeight));
+}
 
 bool MainConceptDecoder::QueueNextPicture(int32_t& temporalReference, int32_t& flag) {
     temporalReference = flag = 0;

@@ -25,6 +25,11 @@ bool SetParameterSets(AVCodecContext& context, const std::vector<uint8_t>& bytes
 
 } // namespace
 
+int64_t GetMostPixels(int64_t width, int64_t height) {
+    constexpr int64_t kAlways = 4096 * 4096, kTimes = 4;
+    return std::max(kAlways, kTimes * width * height);
+}
+
 AVPixelFormat GetPlainFormat(int format) {
     switch (format) {
     case AV_PIX_FMT_YUVJ420P:
@@ -65,6 +70,7 @@ bool FrameDecoder::Open(const Settings& settings) {
     context->thread_type = FF_THREAD_SLICE;
     context->thread_count = settings.mThreads;
     context->log_level_offset = kSilent;
+    context->max_pixels = settings.mMostPixels;
     // Frames of cameras needn't say that decoding may start with them; holes are looked for.
     context->flags |= AV_CODEC_FLAG_LOW_DELAY | AV_CODEC_FLAG_OUTPUT_CORRUPT;
     context->flags |= AV_CODEC_FLAG_UNALIGNED; // else pictures keep what their stream crops on the left

@@ -10,6 +10,10 @@ namespace Pakrill {
 /// Added to a decoder's log levels, silences it: damaged data are reported by the one who asked for the frame.
 constexpr int kSilent = 64;
 
+/** For a decoder's `max_pixels`. Streams tell their size themselves, and a damaged one any size, for which the decoder
+ *  takes memory at once. They may differ from the clip's `width` and `height`, but not by much. */
+int64_t GetMostPixels(int64_t width, int64_t height);
+
 /** Decodes frames that stand alone: one in, its picture out at once. */
 class FrameDecoder {
 public:
@@ -18,6 +22,7 @@ public:
         uint32_t mTag = 0;     ///< for codecs whose flavours share a decoder; the first character in the lowest byte
         int mThreads = 1;      ///< that work on one frame
         bool mIsYCbCr = false; ///< for codecs that don't say it themselves
+        int64_t mMostPixels = GetMostPixels(0, 0);
         std::vector<uint8_t> mParameterSets;
 
         bool operator==(const Settings&) const = default;

@@ -22,7 +22,7 @@ void IntraDecompressor::SetPrivateData(std::shared_ptr<zelcore::allocator::Recyc
     mPrivateData = std::move(data);
 }
 
-CodecErrorType IntraDecompressor::Open(uint32_t, uint32_t height, zelmediatypes::PixelFormat,
+CodecErrorType IntraDecompressor::Open(uint32_t width, uint32_t height, zelmediatypes::PixelFormat,
                                        const std::vector<uint8_t>& params,
                                        const zelcore::proplist::PropList& properties) {
     const std::lock_guard lock(mMutex);
@@ -31,6 +31,7 @@ CodecErrorType IntraDecompressor::Open(uint32_t, uint32_t height, zelmediatypes:
 
     FrameDecoder::Settings settings;
     settings.mCodec = mCodec.mDecoder;
+    settings.mMostPixels = GetMostPixels(width, height);
     settings.mThreads = mCodec.mDecoder == AV_CODEC_ID_DNXHD ? GetDNxHDThreads(params) : mCodec.mThreads;
     if (mCodec.mTagsFlavour) settings.mTag = __builtin_bswap32(mCodec.mType);
     if (mCodec.mHasParameterSets) settings.mParameterSets = ChooseParameterSets(properties);

@@ -1,6 +1,7 @@
 #include "Pakrill/SessionDecompressor.h"
 
 #include "Pakrill/EntryPoint.h"
+#include "Pakrill/FrameDecoder.h"
 
 #include <utility>
 
@@ -13,13 +14,13 @@ std::span<const uint8_t> GetBytes(const std::shared_ptr<zelcore::allocator::Recy
 
 } // namespace
 
-CodecErrorType SessionDecompressor::Open(uint32_t, uint32_t, zelmediatypes::PixelFormat,
+CodecErrorType SessionDecompressor::Open(uint32_t width, uint32_t height, zelmediatypes::PixelFormat,
                                          const std::vector<uint8_t>& parameterSets,
                                          const zelcore::proplist::PropList& properties) {
     const std::lock_guard lock(mMutex);
     mColorRules = ReadColorRules(properties);
     mStream.SetSequenceHeader(parameterSets, mCodec);
-    mIsOpen = mStream.Open(mCodec);
+    mIsOpen = mStream.Open(mCodec, GetMostPixels(width, height));
     return mIsOpen ? kCodecNoError : kCodecFailed;
 }
 

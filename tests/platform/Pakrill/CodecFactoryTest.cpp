@@ -212,6 +212,14 @@ TEST(Decompressor, DamagedFramesLeaveTheHolderAsItWas) {
     }
 }
 
+TEST(Decompressor, AStreamIsNotMuchLargerThanItsClip) {
+    Bytes frame = Encode(AV_PIX_FMT_RGB48LE, {1000, 2000, 3000});
+    constexpr uint8_t kSizeMarker[] = {0xFF, 0x51};
+    const auto size = std::ranges::search(frame, kSizeMarker).begin() + 6;
+    for (const int side : {0, 4, 16, 20}) size[side + 2] = 0x14; // of picture and tile, 5,184 in place of 64
+    EXPECT_FALSE(Decode(*Open("kaka"), frame, 64, 64, Format("BGra")).pixels);
+}
+
 TEST(Decompressor, JPEG2000FieldsAreWoven) {
     const auto clip = test_support::DecodeWithFfmpeg(test_support::Clip("jpeg2000.mxf"), 2);
     const auto& [first, upper] = clip.units[0];
