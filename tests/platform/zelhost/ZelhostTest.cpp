@@ -261,6 +261,23 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
     }
 }
 
+/// The script that builds first, with stand-ins for what it calls.
+TEST(Run, TellsWhyTheBuildFailedAndStartsNoOldProgram) {
+    const test_support::TemporaryFolder folder;
+    std::filesystem::copy(test_support::SourceFolder() + "/run", folder / "run");
+    for (const auto& [program, script] :
+         {std::pair("scripts/install-packages", ""),
+          {"build/release/zelhost", "echo old"},
+          {"cmake", "[ $1 = --build ] || exit 0; echo '[1/2] Compiled'; echo 'clip.cpp: error'; exit 1"}}) {
+        std::filesystem::create_directories(std::filesystem::path(folder / program).parent_path());
+        std::ofstream(folder / program) << "#!/bin/sh\n" << script;
+        std::filesystem::permissions(folder / program, std::filesystem::perms::owner_all);
+    }
+    const Outcome outcome = RunShell("PATH=" + folder.Path().string() + ":$PATH " + (folder / "run") + " info 2>&1");
+    EXPECT_EQ(outcome.exitCode, 1);
+    EXPECT_EQ(outcome.output, "clip.cpp: error\n");
+}
+
 /// With a host that lies in the same folder, so that nothing is found where it was built.
 TEST(InstalledPlugin, WorksWhereverItsFolderIsMoved) {
     const test_support::TemporaryFolder folder;
