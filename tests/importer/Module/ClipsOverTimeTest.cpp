@@ -73,15 +73,24 @@ TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
     struct Case {
         const char* name;
         std::optional<int64_t> duration; ///< in the metadata, also at the end
+        Types::Rational rate{25, 1};     ///< at 29.97 the sound of the pictures differs in length
     };
-    constexpr Case kCases[] = {{"dnxhr-narrow.mxf", {}}, {"prores-narrow.mxf", {}}, {"prores-narrow.mxf", -1}};
-    for (const auto& [name, duration] : kCases) {
+    constexpr UniversalLabel kAVCIntraOfAnySize("06.0e.2b.34.04.01.01.0a.04.01.02.02.01.32.30.01");
+    const Case cases[] = {{"dnxhr-narrow.mxf", {}},
+                          {"dnxhr-narrow.mxf", {}, {30000, 1001}},
+                          {"h264-intra.h264", {}},
+                          {"prores-narrow.mxf", {}},
+                          {"prores-narrow.mxf", -1}};
+    for (const auto& [name, duration, rate] : cases) {
         SCOPED_TRACE(name);
         const TemporaryFolder folder;
         Footage footage(name, 3);
+        if (name[0] == 'h') footage.options.pictureCoding = kAVCIntraOfAnySize;
         footage.options.duration = duration;
         footage.options.editUnitsPerPartition = 50;
-        footage.options.index = name[0] == 'd' ? IndexPlace::header : IndexPlace::following;
+        footage.options.editRate = rate;
+        const bool hasOneSize = name[0] == 'd' && rate.denominator() == 1;
+        footage.options.index = hasOneSize ? IndexPlace::header : IndexPlace::following;
         OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
         const auto append = [&](int rounds) {
             for (int i = 0; i < rounds; ++i) writer.Append(footage.units);
@@ -96,10 +105,12 @@ TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
             ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
             const int64_t last = clip.information->videoDuration - 1;
             // Without the file's end the length is a careful guess, or what the index knows.
-            ASSERT_GE(last, isFinished ? 209 : 80);
+            ASSERT_GE(last, isFinished ? 209 : 60);
             EXPECT_EQ(clip.information->isGrowing, !isFinished);
             ASSERT_EQ(player.Start(last, clip.GetOwnFormat()), host::kNoError);
-            footage.ExpectPicture(player.WaitForPicture(last), last % 3);
+            const auto picture = player.WaitForPicture(last);
+            ASSERT_TRUE(picture);
+            if (name[0] != 'h') footage.ExpectPicture(picture, last % 3); // that one is handed out with 10 bits
             ExpectCountedSamples(clip, 0);
         }
     }

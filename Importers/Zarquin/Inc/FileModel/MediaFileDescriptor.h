@@ -122,6 +122,8 @@ public:
     bool HasFooterInLastPartition();
     /// No partition pack stands between the edit units of the first essence container.
     bool IsEssenceInOnePartition();
+    /// The first edit units have one size, so that the others are found without an index.
+    bool HasEqualEditUnits();
     /** Makes the frame index of one essence stream, or takes the one that another descriptor of the file made, and
      *  brings it up to date. `speculative`: index only as much as is needed, because the file is long or growing.
      *  `codec` is that of the pictures, 0 when it is not known. */

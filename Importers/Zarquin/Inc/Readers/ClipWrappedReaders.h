@@ -12,12 +12,17 @@ namespace Zarquin {
 /** Finds edit units without an index, in files whose edit units all have the size of the first ones. That size, and
  *  where the sound lies in it, is measured once. Without essence to measure every read gives an empty record. */
 class CustomClipWrappedElementReader : public CustomElementReader {
+public:
+    /// Whether the next few edit units lie where that size lets them begin. What is not written yet counts as if.
+    bool HasEqualEditUnits();
+
 protected:
     explicit CustomClipWrappedElementReader(std::shared_ptr<CustomReader> reader);
 
     using Read = std::unique_ptr<MSDK::Pro::KLV::Packet> (*)(MSDK::Pro::MXFIO::Partition&);
     /// What `read` finds at a place of the essence stream. Null when there is nothing.
     std::unique_ptr<MSDK::Pro::KLV::Packet> ReadAt(uint64_t streamOffset, Read read);
+    std::unique_ptr<MSDK::Pro::KLV::Packet> FindPicture(uint64_t editUnit);
 
     uint64_t mEditUnitSize = 0;          ///< of the second edit unit and all behind it
     uint32_t mSoundElements = 0;         ///< in each edit unit

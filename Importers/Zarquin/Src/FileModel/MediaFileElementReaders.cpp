@@ -113,6 +113,12 @@ bool MediaFileDescriptor::UsesIndexBasedReader() const {
 
 // ---- Element readers
 
+bool MediaFileDescriptor::HasEqualEditUnits() {
+    ScopedLock lock(*mMutex, "HasEqualEditUnits");
+    const auto reader = mReader.Get();
+    return reader && CustomClipWrappedVideoElementReader(reader).HasEqualEditUnits();
+}
+
 ElementReader* MediaFileDescriptor::GetVideoElementReader() {
     ScopedLock lock(*mMutex, "GetVideoElementReader");
     if (!mVideoElementReader) {
@@ -152,7 +158,7 @@ std::unique_ptr<ElementReader> MediaFileDescriptor::MakeVideoElementReader() {
     const bool isAvcOrVc3 = kind == avcByteStream || kind == vc3;
     if (isAvcOrVc3 && mAsyncFileReader && IsEnabled("Zarquin.EnableAsyncVideoReader") && IsEssenceInOnePartition())
         if (auto made = MakeAsyncReader<CustomAsyncVideoReader>(reader, mAsyncFileReader.Get())) return made;
-    if ((isAvcOrVc3 || kind == d10) && !HasFooter())
+    if (!HasFooter() && (kind == d10 || (isAvcOrVc3 && HasEqualEditUnits())))
         return std::make_unique<CustomClipWrappedVideoElementReader>(reader);
 
     TraceCheckpoint("GetVideoElementReader", 8);
@@ -182,7 +188,8 @@ ElementReader* MediaFileDescriptor::GetAudioElementReader(uint32_t track) {
     if (UsesIndexBasedReader())
         return keep(wanted.mElementNumber,
                     [&] { return std::make_unique<CustomIndexBasedAudioElementReader>(reader, GetIndexTable()); });
-    if (isAvcOrVc3 && !HasFooter())
+    const bool isMeasured = dynamic_cast<CustomClipWrappedAudioElementReader*>(mAudioElementReader.get());
+    if (isAvcOrVc3 && !HasFooter() && (isMeasured || HasEqualEditUnits()))
         return keep(wanted.mTrackIndex, [&] { return std::make_unique<CustomClipWrappedAudioElementReader>(reader); });
     if (isAvcOrVc3 && mAsyncFileReader && audio->HasOneOrigin() && IsEnabled("Zarquin.EnableAsyncAudioReader")) {
         if (dynamic_cast<CustomAsyncAudioReader*>(mAudioElementReader.get())) return mAudioElementReader.get();

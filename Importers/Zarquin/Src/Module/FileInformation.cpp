@@ -428,7 +428,10 @@ int64_t Zarquin::Description::FindTrueLength() {
     if (mFormat.mCodec == "sraw"_codec && frames > 0) return CountWholeFrames(frames);
     const bool canEstimate = !mRecord.hasVideo || mFormat.mBitRate != 0;
     if (!mVideoFile->mExternalAudioPaths->empty() || (!canEstimate && frames >= 0)) return frames;
-    const int64_t stored = canEstimate ? mClip.EstimateFrameCount(mFormat) : CountIndexedFrames();
+    // Pictures that differ in size can't be estimated by the first ones.
+    const bool isVaried = mFormat.mCodec == "avci"_codec && !mVideoFile->HasEqualEditUnits();
+    int64_t stored = canEstimate && !isVaried ? 0 : CountIndexedFrames();
+    if (canEstimate && stored <= 0) stored = mClip.EstimateFrameCount(mFormat);
     if (stored <= 0) return stored;
     const int64_t estimated = std::max<int64_t>(stored - origin, 1);
     return frames <= 0 ? estimated : std::min(frames, estimated);

@@ -56,6 +56,23 @@ void CustomClipWrappedElementReader::Measure(Partition& partition) {
     if (mFirstEditUnitIsLarger) mEditUnitSize -= kParameterSetBytes;
 }
 
+bool CustomClipWrappedElementReader::HasEqualEditUnits() {
+    // At 29.97 pictures a second and its multiples, their sound differs within five.
+    constexpr uint64_t kExamined = 6;
+    try {
+        for (uint64_t editUnit = 1; editUnit <= kExamined && FindPicture(editUnit); ++editUnit) continue;
+        return true;
+    } catch (const MSDK::Pro::Exceptions::InvalidFormat&) {
+        return false;
+    }
+}
+
+std::unique_ptr<Packet> CustomClipWrappedElementReader::FindPicture(uint64_t editUnit) {
+    const uint64_t parameterSets = mFirstEditUnitIsLarger && editUnit > 0 ? kParameterSetBytes : 0;
+    return ReadAt(GetBytesBefore(editUnit, mEditUnitSize) + parameterSets,
+                  [](Partition& partition) { return FindInBody(partition, IsPictureElementKey); });
+}
+
 bool CustomClipWrappedElementReader::FindPartitionsUpTo(uint64_t streamOffset) {
     const size_t known = mPartitions.size();
     const uint32_t bodySID = mPartitions.front()->pack().bodySID();
@@ -89,9 +106,7 @@ std::unique_ptr<Packet> CustomClipWrappedElementReader::ReadAt(uint64_t streamOf
 
 void CustomClipWrappedVideoElementReader::nextEditUnit(uint64_t, ElementEditUnit& out) {
     out.reset();
-    const uint64_t parameterSets = mFirstEditUnitIsLarger && mNextEditUnit > 0 ? kParameterSetBytes : 0;
-    out.packet = ReadAt(GetBytesBefore(mNextEditUnit++, mEditUnitSize) + parameterSets,
-                        [](Partition& partition) { return FindInBody(partition, IsPictureElementKey); });
+    out.packet = FindPicture(mNextEditUnit++);
 }
 
 void CustomClipWrappedAudioElementReader::nextEditUnit(uint64_t, ElementEditUnit& out) {
