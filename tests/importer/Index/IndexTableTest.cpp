@@ -203,10 +203,19 @@ TEST(IndexTable, FindsSegmentsOfAnyLengthWhenTheyAreAskedFor) {
     ExpectAgreement(*MakeTable(path, true), clip, path, std::ssize(pictures));
 }
 
-TEST(IndexTable, GrowsWithItsFile) {
+class GrowingIndexTable : public testing::TestWithParam<bool> {};
+
+TEST_P(GrowingIndexTable, GrowsWithItsFile) {
     const test_support::TemporaryFolder folder;
     const std::string path = folder / "growing.mxf";
-    const auto pictures = MakePictures("IBBPBBPBBP BBIBBPBBPBBP BBIBBPBBP BBIBBPBBPBBP BBIBBPBBP");
+    auto pictures = MakePictures("IBBPBBPBBP BBIBBPBBPBBP BBIBBPBBP BBIBBPBBPBBP BBIBBPBBP");
+    const bool isLaterBFirst = GetParam(); // as where B pictures refer to each other
+    for (size_t i = 1; isLaterBFirst && i < pictures.size(); ++i)
+        if (pictures[i - 1].type == 'B' && pictures[i].type == 'B') {
+            std::swap(pictures[i - 1], pictures[i]);
+            ++pictures[i - 1].delay;
+            --pictures[i++].delay;
+        }
     const LongGOP clip(pictures);
     OP1aWriter writer(path, {}, {.editUnitsPerPartition = 6});
     const auto scanner = std::make_shared<PartitionScanner>(HSX::FromSystemPath(path));
@@ -232,6 +241,7 @@ TEST(IndexTable, GrowsWithItsFile) {
     table->Refresh();
     EXPECT_EQ(table->GetDuration(), std::ssize(pictures));
 }
+INSTANTIATE_TEST_SUITE_P(IndexTable, GrowingIndexTable, testing::Bool());
 
 TEST(IndexTable, GrowsWithAFileThatKeepsItsIndexApart) {
     const test_support::TemporaryFolder folder;

@@ -100,7 +100,7 @@ void IndexTable::SetDuration(const Segment& segment) {
     int64_t duration = end;
     for (int64_t place = end - 1; place >= std::max(entries.GetStart(), end - kReorderedAtEnd); --place) {
         const Entry* entry = entries.Find(place);
-        if (entry && entry->temporalOffset() >= end - place) --duration;
+        if (entry && entry->temporalOffset() >= end - place) duration = place;
     }
     if (duration <= 0) return;
     mIndexTableTotalEntryCount = end;
