@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <mutex>
 
@@ -30,6 +31,7 @@ struct AsyncFileReader::Reads {
     uint32_t pending = 0;
     uint32_t waitingCompletions = 0; ///< of the pending ones, those that wait for the others
     int descriptor = -1;
+    std::atomic<bool> hasFailed = false;
 
     /// The file whose completion this thread runs.
     static thread_local const Reads* tCompleting;
@@ -82,6 +84,7 @@ int32_t AsyncFileReader::QueueReadRequest(uint64_t offset, uint32_t size, void* 
     }
     threads.Post([=, this, reads = mReads] {
         const int64_t got = ReadAt(descriptor, buffer, size, offset);
+        if (got < 0) reads->hasFailed = true;
         Reads::tCompleting = reads.get();
         completion(this, offset, size, static_cast<uint32_t>(got < 0 ? 0 : got), buffer, c1, c2, c3,
                    got < 0 ? host::kOperationFailed : host::kNoError);
@@ -92,5 +95,7 @@ int32_t AsyncFileReader::QueueReadRequest(uint64_t offset, uint32_t size, void* 
 }
 
 void AsyncFileReader::WaitForPendingReads() { mReads->Wait(); }
+
+bool AsyncFileReader::HasFailed() const { return mReads->hasFailed; }
 
 } // namespace HSX

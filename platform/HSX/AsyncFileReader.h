@@ -33,6 +33,8 @@ public:
                              void* c3);
     /// Returns when every completion has returned. A completion that calls it does not wait for itself.
     void WaitForPendingReads();
+    /// Whether the system has refused a read. A handle stays useless when its disk was taken out and put back.
+    bool HasFailed() const;
 
 private:
     struct Reads;

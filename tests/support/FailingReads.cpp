@@ -1,11 +1,14 @@
 #include "support/FailingReads.h"
 
+#include <fcntl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <filesystem>
+#include <vector>
 
 namespace {
 
@@ -32,5 +35,20 @@ FailingReads::FailingReads(int first, int count) {
 FailingReads::~FailingReads() { gFirst = INT_MAX; }
 
 bool FailingReads::HaveBegun() const { return gReads >= gFirst; }
+
+int BreakHandles(const std::string& folder) {
+    std::vector<std::pair<int, std::string>> handles;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code error;
+        const std::string target = std::filesystem::read_symlink(entry.path(), error);
+        if (target.starts_with(folder)) handles.emplace_back(std::stoi(entry.path().filename()), target);
+    }
+    for (const auto& [handle, target] : handles) {
+        const int unreadable = open(target.c_str(), O_WRONLY | O_CLOEXEC);
+        dup2(unreadable, handle);
+        close(unreadable);
+    }
+    return static_cast<int>(handles.size());
+}
 
 } // namespace test_support

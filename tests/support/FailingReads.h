@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 namespace test_support {
 
 /// While it lives, reads of this process fail with EIO, as on network storage: so many from the nth from now on.
@@ -13,5 +15,8 @@ public:
     /// Whether the first of them was reached.
     bool HaveBegun() const;
 };
+
+/// From now on all reads fail through the handles that this process has on files in the folder. Answers how many.
+int BreakHandles(const std::string& folder);
 
 } // namespace test_support

@@ -255,6 +255,34 @@ TEST_P(FailingReadsOf, CostNoLaterPicture) {
     }
 }
 
+/// A disk was taken out and put back, which revives no handle.
+TEST_P(FailingReadsOf, EndWithTheHandlesThatFail) {
+    const TemporaryFolder folder;
+    const HostedImporter importer;
+    DescribedClip clip(importer, folder / GetParam().write(folder.Path()));
+    const HostedPlayer player(clip);
+    const host::FrameFormat format = clip.GetOwnFormat();
+    const auto play = [&](std::chrono::milliseconds time) {
+        host::FrameCache::Instance().PurgeImporter(clip.importerID);
+        std::vector<std::vector<uint16_t>> pictures;
+        for (const int64_t frame : GetSomeFrames(clip)) {
+            const bool isStarted = player.Start(frame, format) == host::kNoError;
+            pictures.push_back(GetCodesOf(isStarted ? player.WaitForPicture(frame, time) : nullptr));
+        }
+        return pictures;
+    };
+    const auto hear = [&] {
+        const auto samples = static_cast<uint32_t>(clip.information->audioDuration);
+        return clip.information->hasAudio ? clip.ReadSound(0, samples) : std::vector<float>();
+    };
+    const Experience expected = Experienced(clip);
+    ASSERT_GT(BreakHandles(folder.Path()), 0);
+    play(std::chrono::milliseconds(400));
+    hear();
+    EXPECT_TRUE(play(std::chrono::seconds(expected.pictures[0].empty() ? 0 : 20)) == expected.pictures);
+    EXPECT_TRUE(hear() == expected.sound);
+}
+
 TEST(FailingReads, LeaveARecordingAsItWasDescribedUntilTheyAreOver) {
     const Footage footage("h264-closed.h264", 48);
     for (const int count : {1, kAllReads}) {

@@ -18,7 +18,9 @@ int64_t ArriClipFile::Read(void* buffer, uint64_t count) {
     uint64_t done = 0;
     for (uint32_t read = 1; done < count && read > 0; done += read) {
         const auto piece = static_cast<uint32_t>(std::min<uint64_t>(count - done, INT32_MAX));
-        if (mFile.Read(static_cast<uint8_t*>(buffer) + done, piece, read) < 0) return -1;
+        if (mFile.Read(static_cast<uint8_t*>(buffer) + done, piece, read) >= 0) continue;
+        mFile.Close(); // the handle may stay useless
+        return -1;
     }
     return static_cast<int64_t>(done);
 }

@@ -60,8 +60,12 @@ bool MediaFileDescriptor::IsOpen() const { return static_cast<bool>(mReader); }
 
 bool MediaFileDescriptor::OpenFile(bool smallBlocks) {
     ScopedLock lock(*mMutex, "MediaFileDescriptor::OpenFile");
-    // What readers have noted of a file that could not be read may be wrong.
-    if (mDataSource && mDataSource->HasFailed()) CloseReaders();
+    // What readers have noted of a file that could not be read may be wrong, and its handles may stay useless.
+    const auto asyncReader = mAsyncFileReader.Get();
+    if ((mDataSource && mDataSource->HasFailed()) || (asyncReader && asyncReader->HasFailed())) {
+        CloseReaders();
+        mAsyncFileReader.Reset();
+    }
     const auto hasReaders = [this] { return mReader && mAsyncFileReader; };
     if (hasReaders()) return true;
     const HSX::ReadWatch reads;
@@ -76,7 +80,7 @@ bool MediaFileDescriptor::OpenFile(bool smallBlocks) {
 }
 
 std::shared_ptr<HSX::AsyncFileReader> MediaFileDescriptor::GetAsyncFileReader() {
-    if (auto reader = mAsyncFileReader.Get()) return reader;
+    if (auto reader = mAsyncFileReader.Get(); reader && !reader->HasFailed()) return reader;
     ScopedLock lock(*mMutex, "GetAsyncFileReader"); // no quiet may come between
     OpenFile(false);
     return mAsyncFileReader.Get();
