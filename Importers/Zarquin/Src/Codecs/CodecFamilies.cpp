@@ -110,7 +110,7 @@ EssenceDescriptorList MakePrototypes() {
 EssenceDescriptorList CreateEssenceDescriptorPrototypes(const host::StandardParameters* standardParameters) {
     constexpr uint32_t kArriVendor = 5;
     // Made once: the texts of all labels would take a tenth of the time in which a clip opens.
-    static const EssenceDescriptorList& all = *new auto(MakePrototypes());
+    static const EssenceDescriptorList all = MakePrototypes();
     EssenceDescriptorList prototypes;
     for (size_t i = 0; i < all.size(); ++i) {
         const Needs needs = kFamilies[i].needs;
