@@ -47,6 +47,12 @@ bool bReadsNeighbors(const CGxShaderParamStorage& layer, uint32_t algorithmVersi
     });
 }
 
+/// Whether it grades by colour, and only its key is smoothed over neighbours.
+bool bHasSmoothedKey(const CGxShaderParamStorage& layer) {
+    return layer.bIsShader("SecondaryLayer") || layer.bIsShader("Secondary") || layer.bIsShader("Grading") ||
+           (layer.GetData().sShaderName.bEndsWith("(Range)", false) && !layer.bIsShader("GaussianBlur(Range)"));
+}
+
 /// Leaves what depends on a pixel's colour alone.
 void KeepPointLayers(CGxGradingParamStorage& grading) {
     for (uint32_t i = grading.nGetLayerCount(); i-- > 0;) {
@@ -56,10 +62,11 @@ void KeepPointLayers(CGxGradingParamStorage& grading) {
 
         if (settings.nMaskMode != 0 || settings.nVectorMaskMode != 0) {
             grading.RemoveLayer(i);
-        } else if (layer.bIsShader("SecondaryLayer")) {
+        } else if (bHasSmoothedKey(layer)) {
+            CGxShaderParamStorage& kept = *grading.poGetWritableLayer(i);
             for (const char* name : {"Sharpness", "Blur", "Denoise"})
-                if (CGxValue* const value = grading.poGetWritableLayer(i)->poGetWritableValue(name, nullptr))
-                    value->SetDouble(0);
+                if (CGxValue* const value = kept.poGetWritableValue(name, nullptr)) value->SetDouble(0);
+            kept.SetDouble("Smoothing", 0, "0");     // which is not 0 by default
         } else if (layer.bIsShader("fxDithering") || // its pattern depends on the place
                    (!layer.bIsBypassed(false) && bReadsNeighbors(layer, grading.nAlgorithmVersion))) {
             grading.RemoveLayer(i);

@@ -501,6 +501,32 @@ TEST(Bake, LeavesOutWhatDependsOnPlaceOrNeighbours) {
     EXPECT_EQ(spatial->nGetLayerCount(), 6u);
 }
 
+TEST(Bake, KeepsGradesOfWhichOnlyTheKeyReadsNeighbours) {
+    const std::pair<const char*, Values> kCases[] = {
+        {"Secondary",
+         {{"gain.x", 0.5},
+          {"EnableHLS1.x", 1},
+          {"MiddleHLS1.x", 0},
+          {"RangeHLS1.x", 60},
+          {"RangeHLS1.y", 1},
+          {"RangeHLS1.z", 1}}},
+        {"Gain(Range)", {{"gain.x", 0.5}, {"RangeHLS.x", 0.2}, {"RangeHLS.y", 1}, {"RangeHLS.z", 1}}},
+    };
+    constexpr Color kRed = {0.5, 0, 0, 1};
+    constexpr uint32_t kSize = 3, kPlace = 1;
+    for (const auto& [name, values] : kCases) {
+        Scene scene;
+        scene.SetFrame(Paint([&](int, int) { return kRed; }));
+        AddLayer(*scene.grading, name, values);
+        ASSERT_TRUE(scene.Render());
+        const Color graded = At(*scene.output, 2, 2);
+        EXPECT_GT(std::abs(graded[0] - kRed[0]), 0.1) << name;
+        const std::vector<float> baked = Bake(*scene.grading, true, kSize);
+        for (int channel = 0; channel < 3; ++channel)
+            EXPECT_NEAR(baked[3 * kPlace + channel], graded[channel], 0.001) << name << " " << channel;
+    }
+}
+
 TEST(Bake, UsesTheGivenLUTsAndFailsWithoutThem) {
     const Grading grading = NewGrading();
     AddLayer(*grading, "LUT").SetString("LUT", "\\gone\\swap.cube", "");
