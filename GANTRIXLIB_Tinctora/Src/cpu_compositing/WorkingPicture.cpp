@@ -36,19 +36,30 @@ GxPicturePtr poWiden(const CGxComplexFrameBuffer& source) {
     return picture;
 }
 
-/// `picture` in the 8 bits of `frame`, rounded. A conversion right into rows without room for whole units and groups of
-/// pixels would truncate it, which darkens and tints greys. Null if there is no need.
+/// `picture`, cut to `frame`, in its 8 bits, rounded. Cutting it on the way, or a conversion between rows without room
+/// for whole units and groups of pixels, would truncate it, which darkens and tints greys. Null if there is no need.
 GxPicturePtr poRoundFor(const CGxFrameBuffer& frame, const CGxComplexFrameBuffer& picture) {
     constexpr uint32_t kUnitBytes = 16, kGroupPixels = 4;
     const CGxFrameAsPicture target(frame);
-    if (!target.poGet() || GxGetSize(frame) != GxGetSize(picture)) return nullptr;
+    if (!target.poGet()) return nullptr;
     SGxFrameBufferFormat format = target.poGet()->GetFormat();
     if (format.nPrecision != GxFormat::k8Bit || format.nGetChannelCount() < 3) return nullptr;
 
-    const uint32_t stride = target.poGet()->nGetLineStride(), width = picture.nGetWidth() + kGroupPixels - 1;
-    if (stride % kUnitBytes == 0 && stride >= format.nGetRowBytes(width / kGroupPixels * kGroupPixels)) return nullptr;
+    const uint32_t width = frame.nGetWidth() + kGroupPixels - 1;
+    const auto hasRoom = [&](const CGxComplexFrameBuffer& rows) {
+        return rows.nGetLineStride() % kUnitBytes == 0 &&
+               rows.nGetLineStride() >= rows.GetFormat().nGetRowBytes(width / kGroupPixels * kGroupPixels);
+    };
+    const bool isWhole = GxGetSize(frame) == GxGetSize(picture) && hasRoom(picture);
+    if (isWhole && hasRoom(*target.poGet())) return nullptr;
+    GxPicturePtr cut;
+    if (!isWhole) {
+        cut = CGxComplexFrameBuffer::poCreate(frame.nGetWidth(), frame.nGetHeight(), FloatFormat(width));
+        if (!cut || !GxBlitCentered(picture, *cut)) return nullptr;
+        cut->CopyMetadataFrom(picture, true);
+    }
     format.SetLineStrideForWidth(width);
-    GxPicturePtr rounded = picture.poCreateConvertedCopy(format);
+    GxPicturePtr rounded = (cut ? *cut : picture).poCreateConvertedCopy(format);
     if (rounded) rounded->SetColorSpaceID(picture.GetColorSpaceID());
     return rounded;
 }

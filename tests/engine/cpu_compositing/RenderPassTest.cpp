@@ -406,10 +406,16 @@ TEST(Composition, AFramingCropsAndFitsThePictureIntoTheTarget) {
     ASSERT_EQ(Size(cropped), (GxPoint{8, 4}));
     EXPECT_TRUE(Shows(
         *cropped, [](int x, int y) { return Ramp(x + 8, y + 2); }, 1e-3f));
+    CGxString operators = "frame";
+    const auto codes = poGxRenderComposition(&scene.engine, operators, &scene.provider, false, 0,
+                                             std::make_unique<CGxSimpleFrameBuffer>(), nullptr, false, false);
+    constexpr float kRounding = 0.501f / 255;
+    EXPECT_TRUE(Shows(
+        CGxComplexFrameBuffer(*poGxCast<CGxSimpleFrameBuffer>(codes.get())),
+        [](int x, int y) { return Ramp(x + 8, y + 2); }, kRounding));
 
     framing->outputSize = SizeOf("16 16");
     framing->outputFit = CGxFraming::kFitInside;
-    CGxString operators = "frame";
     auto canvas = std::make_unique<CGxSimpleFrameBuffer>();
     const CGxFrameBuffer* const target = canvas.get();
     const auto fitted = poGxRenderComposition(&scene.engine, operators, &scene.provider, true, 0, std::move(canvas),
