@@ -76,6 +76,10 @@ TEST(CanonXFCardFiles, ACardIsKnownByItsTree) {
         expected.push_back(ToPath(card.clips / "AA0001" / name));
     EXPECT_EQ(files, expected);
 
+    for (const char* name : {"A001C003_220101AB.MXF", "A001C002_220101AB.XMP"}) Write(flat.clips / name, name);
+    AppendCanonXFClipFiles(ToPath(flat.media), files);
+    EXPECT_EQ(files, (std::vector{ToPath(flat.media), ToPath(flat.clips / "A001C002_220101AB.XMP")}));
+
     for (const char* name : {"A00001", "AA00012", "AAA001"}) {
         fs::rename(card.media.parent_path(), card.clips / name);
         card.media = card.clips / name / "AA000101.MXF";

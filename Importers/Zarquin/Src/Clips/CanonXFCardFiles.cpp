@@ -20,6 +20,8 @@ namespace {
 constexpr const char16_t* kContents = u"CONTENTS";
 constexpr const char16_t* kClips = u"CLIPS001";
 constexpr const char16_t* kIndex = u"INDEX.MIF";
+constexpr size_t kShortestFullName = 9;             ///< shorter ones only count the pieces of a clip
+constexpr size_t kClipName = 6, kLongClipName = 24; ///< characters of a file's name that tell its clip
 
 std::u16string GetFolder(const std::u16string& path) {
     return FileUtils::StripTrailingSlash(PathUtils::GetParentFolder(path));
@@ -120,7 +122,6 @@ bool HasCanonXFClipFolders(const std::u16string& folder, bool flat) {
 }
 
 std::u16string GetCanonXFClipName(const std::u16string& path) {
-    constexpr size_t kShortestFullName = 9; // shorter ones only count the pieces of a clip
     if (!IsCanonXFCardPath(path)) return {};
     const std::u16string name = PathUtils::GetFilePart(path);
     return name.size() < kShortestFullName ? PathUtils::GetFilePart(GetFolder(path)) : name;
@@ -137,6 +138,12 @@ void AppendCanonXFClipFiles(const std::u16string& path, std::vector<std::u16stri
     files.clear();
     std::vector<HSX::Directory> folders;
     HSX::Directory::ConstructDirectory(GetFolder(path)).GetContainedFileAndDirectoryPaths(files, folders);
+    // In CLIPS001 itself the clips lie side by side. Their names tell whose a file is; pieces are numbered behind.
+    const std::u16string name = PathUtils::GetFilePart(path);
+    const std::u16string clip = name.substr(0, name.size() < kShortestFullName ? kClipName : kLongClipName);
+    if (PathUtils::GetFullFilePart(GetFolder(path)) == kClips)
+        std::erase_if(files,
+                      [&](const std::u16string& file) { return !PathUtils::GetFilePart(file).starts_with(clip); });
     std::ranges::stable_sort(files, {}, getPlace);
 }
 
