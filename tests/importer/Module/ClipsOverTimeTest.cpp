@@ -95,6 +95,8 @@ TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
         const auto append = [&](int rounds) {
             for (int i = 0; i < rounds; ++i) writer.Append(footage.units);
         };
+        // As many recordings do, this one begins with pictures that are alike.
+        if (name[0] == 'h') writer.Append(std::vector(12, footage.units[0]));
         append(45);
         DescribedClip clip(importer, folder / "clip.mxf");
         const HostedPlayer player(clip);

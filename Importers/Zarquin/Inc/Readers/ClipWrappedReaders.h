@@ -13,7 +13,8 @@ namespace Zarquin {
  *  where the sound lies in it, is measured once. Without essence to measure every read gives an empty record. */
 class CustomClipWrappedElementReader : public CustomElementReader {
 public:
-    /// Whether the next few edit units lie where that size lets them begin. What is not written yet counts as if.
+    /** Whether the next few edit units, and some later ones, lie where that size lets them begin. What is not written
+     *  yet counts as if. */
     bool HasEqualEditUnits();
 
 protected:

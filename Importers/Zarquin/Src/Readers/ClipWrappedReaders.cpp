@@ -58,9 +58,11 @@ void CustomClipWrappedElementReader::Measure(Partition& partition) {
 
 bool CustomClipWrappedElementReader::HasEqualEditUnits() {
     // At 29.97 pictures a second and its multiples, their sound differs within five.
-    constexpr uint64_t kExamined = 6;
+    constexpr uint64_t kFirst = 6, kLast = 4096;
     try {
-        for (uint64_t editUnit = 1; editUnit <= kExamined && FindPicture(editUnit); ++editUnit) continue;
+        // Pictures of bars or black are alike, so some later ones are looked at too.
+        for (uint64_t editUnit = 1; editUnit <= kLast && FindPicture(editUnit);)
+            editUnit += editUnit < kFirst ? 1 : editUnit;
         return true;
     } catch (const MSDK::Pro::Exceptions::InvalidFormat&) {
         return false;
