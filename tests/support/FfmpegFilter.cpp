@@ -50,6 +50,9 @@ FfmpegFilter::FfmpegFilter(const std::string& chain, const std::vector<float>& p
     mInput->height = height;
     mInput->pts = 0;
     Check(av_frame_get_buffer(mInput, 0), "no memory");
+    // Filters look up whole vectors, also beyond the end of a row, and crash where that holds any numbers.
+    for (const AVBufferRef* const buffer : mInput->buf)
+        if (buffer) std::fill_n(buffer->data, buffer->size, uint8_t{0});
     ForEachSample(*mInput, planes, [&](auto& sample, float white, size_t place) {
         sample = white == 1 ? picture[place] : std::round(std::clamp(picture[place], 0.0f, 1.0f) * white);
     });

@@ -298,8 +298,9 @@ void TryTetrahedra(const ZV::DeviceRef& device) {
     constexpr int kPoints = 5;
     const Texels cube = MakePicture({}, kPoints, kPoints * kPoints);
     const Texels shaper = MakePicture({.pfnPicture = [](int, int, V noise) { return noise; }}, kPoints, 1);
+    // Between two of ffmpeg's filters nobody clears what lies behind a row, so rows are whole vectors.
     Texels picture =
-        MakePicture({.pfnPicture = [](int x, int y, V noise) { return x < y ? V(noise.x) : noise; }}, 67, 35);
+        MakePicture({.pfnPicture = [](int x, int y, V noise) { return x < y ? V(noise.x) : noise; }}, 64, 35);
     const TemporaryFolder folder;
     const auto filter = [&](const std::string& kind, const Texels& table, const std::string& options) {
         std::ofstream file(folder / (kind + ".cube"));
