@@ -132,6 +132,18 @@ TEST(ReadAudio, AShorterSoundFileEndsInSilence) {
     }
 }
 
+TEST(ReadAudio, OthersPlayOnWhereASoundFileWasCutOff) {
+    const HostedImporter importer;
+    const test_support::TemporaryFolder folder;
+    WriteClipOfSeveralFiles(folder);
+    std::filesystem::resize_file(SoundFile(folder, 0), std::filesystem::file_size(SoundFile(folder, 0)) / 2);
+    const OpenClip clip(importer, folder / "pictures.mxf");
+    const std::vector<float> end = ReadAudio(clip, kSamplesOfFile - 4, 4);
+    ASSERT_EQ(end.size(), 4u * kSoundFiles);
+    EXPECT_EQ(end[0], 0);
+    EXPECT_EQ(end[1], static_cast<int16_t>(kSamplesOfFile - 4 + 1000) / 32768.f);
+}
+
 TEST(ReadAudio, SoundFilesMayStillBeWritten) {
     const HostedImporter importer;
     const test_support::TemporaryFolder folder;

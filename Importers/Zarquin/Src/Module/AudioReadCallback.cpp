@@ -21,10 +21,16 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
     // The next segment begins where this one should end, whatever else its files hold.
     if (segment) count = static_cast<uint32_t>(std::clamp<int64_t>(segment->GetSoundLength() - start, 0, count));
 
+    std::vector<std::shared_ptr<MediaFileDescriptor>> files;
+    for (int32_t i = 0; auto file = segment ? segment->GetFileDescriptor(i) : nullptr; ++i)
+        files.push_back(std::move(file));
+    // A recorder writes all of them at once: one that alone lacks its end was cut off, and the others play on.
+    const bool isGrowing = std::ranges::all_of(files, [](const auto& file) { return file->IsGrowing(); });
+
     const uint64_t width = uint64_t{handler.mSourceChannels} * handler.mBytesPerSample;
     uint64_t column = 0;
     bool hasSilence = false;
-    for (int32_t i = 0; const auto file = segment ? segment->GetFileDescriptor(i) : nullptr; ++i) {
+    for (const auto& file : files) {
         if (!file->OpenFile(false)) return host::kFailed;
         const auto info = file->mTrackAudioInfo.Get();
         const uint64_t fileWidth = uint64_t{info->GetBytesPerSample()} * info->mNumChannels;
@@ -39,10 +45,14 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
         const int32_t result = file->ReadAudioData(start, ownCount, target, read);
         hasSilence |= result == MediaFileDescriptor::kSilenceInserted;
         if (result != host::kNoError && result != MediaFileDescriptor::kSilenceInserted) return result;
-        if (static_cast<uint32_t>(read) < ownCount || file->IsGrowing())
-            count = std::min(count, static_cast<uint32_t>(read)); // the rest may come yet
-        else if (ownCount < count)
-            std::memset(target + fileWidth * ownCount, 0, fileWidth * (count - ownCount));
+        const auto got = static_cast<uint32_t>(read);
+        const bool isCutOff = got < ownCount;
+        if (isGrowing || (isWhole && isCutOff)) {
+            count = std::min(count, got); // the rest may come yet
+        } else {
+            std::memset(target + fileWidth * got, 0, fileWidth * (count - got));
+            hasSilence |= isCutOff;
+        }
         if (!isWhole) SV_InterleaveAudioData(scratch.GetData(), buffer + column, fileWidth, width, count);
         column += fileWidth;
     }
