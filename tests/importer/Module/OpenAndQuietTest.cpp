@@ -102,16 +102,19 @@ TEST(OpenAndQuiet, NoClipKeepsAHandleAfterAQuiet) {
     for (const char* name : {"h264-long.mxf", "ntsc-non-drop.mxf", "prores-narrow.mxf"})
         std::filesystem::copy_file(test_support::Clip(name), folder / name);
     WriteArriRaw(folder / "arriraw.mxf", std::vector(3, Bytes(64 * 32 * 3 / 2)), {.sound = {{}}});
+    WriteOP1a(folder / "captions.mxf", std::vector<AccessUnit>(3, Bytes(100)), {},
+              {.anc = {{AncValue({{.line = 9}})}}});
     test_support::AddP2Shot({{folder / "card", "0001AB", "one", {}}, {folder / "card", "0002AB", "two", {}}});
     const HostedImporter importer;
-    for (const char* name :
-         {"h264-long.mxf", "ntsc-non-drop.mxf", "prores-narrow.mxf", "arriraw.mxf", "card/CONTENTS/VIDEO/0001AB.MXF"}) {
+    for (const char* name : {"h264-long.mxf", "ntsc-non-drop.mxf", "prores-narrow.mxf", "arriraw.mxf", "captions.mxf",
+                             "card/CONTENTS/VIDEO/0001AB.MXF"}) {
         SCOPED_TRACE(name);
         const test_support::DescribedClip clip(importer, folder / name);
         const test_support::HostedPlayer player(clip);
         const host::FrameFormat format = clip.GetOwnFormat();
         const auto use = [&] {
             host::FrameCache::Instance().PurgeImporter(clip.importerID);
+            player.Start(0, {16, 16, MakePixelFormatName("@ANC")});
             player.Start(1, format);
             player.WaitForPicture(1, std::chrono::seconds(1));
             if (clip.information->hasAudio) clip.ReadSound(0, 2000);

@@ -2,6 +2,7 @@
 
 #include "Clips/MediaSegment.h"
 #include "Decoding/PictureWork.h"
+#include "Readers/PacketReaders.h"
 #include "SharedSlot.h"
 #include "host/QPix.h"
 
@@ -67,6 +68,7 @@ public:
     /// The clip took the place of another one, whose compressed frames the host may still keep.
     std::atomic<bool> mIsReplacement = false;
     PictureWork mPictureWork; ///< every request for a picture has a permit while it reads, and while it computes
+    PacketReaders mPacketReaders;
     std::atomic<int64_t> mDuration = 0;               ///< edit units of all segments
     SharedSlot<EssenceDescriptor> mEssenceDescriptor; ///< empty until the clip is described; each description sets it
 };

@@ -3,10 +3,8 @@
 #include "AsyncImporter.h"
 
 #include <atomic>
-#include <map>
 #include <memory>
 #include <mutex>
-#include <utility>
 
 namespace QB {
 class IdentifiedDecodeQueue;
@@ -19,10 +17,7 @@ class AsyncThreadedSubExecutor;
 
 namespace Zarquin {
 
-class CustomPacketReader;
 class DecoderStateMXF;
-class MediaFileDescriptor;
-class ParentMediaContainer;
 
 /** Plays the pictures of one clip, and the data packets that lie beside them.
  *
@@ -55,9 +50,6 @@ private:
     int32_t Queue(const Wanted& wanted, std::shared_ptr<QB::IdentifiedDecodeRequest> request) const;
     std::shared_ptr<QB::IdentifiedDecodeQueue> GetDecodeQueue() const;
 
-    /// Reads the data packets that a pixel format stands for: "@ANC", "@VBI" or "@DVM". Empty when the file has none.
-    std::shared_ptr<CustomPacketReader> GetPacketReader(uint32_t pixelFormat,
-                                                        const std::shared_ptr<MediaFileDescriptor>& file);
     /// Pictures of this clip that need no other are decoded alone, and shown in place of others while the user scrubs.
     bool IsFastScrubClip() const;
 
@@ -69,13 +61,6 @@ private:
 
     mutable std::mutex mMutex;                               ///< guards what follows
     std::shared_ptr<QB::IdentifiedDecodeQueue> mDecodeQueue; ///< the hardware queue once there is a hardware session
-    struct PacketReader {
-        std::shared_ptr<CustomPacketReader> reader;
-        int64_t frames = 0; ///< of its file when it was made: it does not see what has grown since
-    };
-    std::shared_ptr<ParentMediaContainer> mClipOfReaders;
-    /// By file and pixel format.
-    std::map<std::pair<std::shared_ptr<MediaFileDescriptor>, uint32_t>, PacketReader> mPacketReaders;
 };
 
 } // namespace Zarquin

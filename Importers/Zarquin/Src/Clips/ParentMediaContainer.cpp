@@ -116,6 +116,7 @@ int64_t ParentMediaContainer::GetFirstEditUnit(const MediaSegment& segment) cons
 int32_t ParentMediaContainer::GetFileCount() const { return mSegments.empty() ? 0 : mSegments.front()->GetFileCount(); }
 
 void ParentMediaContainer::CloseFiles() {
+    mPacketReaders.Close();
     if (mSegments.size() == 1) {
         mSegments.front()->CloseFiles();
     } else {
@@ -133,6 +134,7 @@ void ParentMediaContainer::EndPictures() {
     for (const auto& segment : mSegments)
         if (const auto file = segment->GetVideoFileDescriptor()) file->CloseGroups();
     mPictureWork.Finish();
+    mPacketReaders.Close();
 }
 
 void ParentMediaContainer::ReleaseFilesExcept(const std::shared_ptr<MediaSegment>& kept) {

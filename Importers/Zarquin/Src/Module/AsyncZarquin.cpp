@@ -12,9 +12,6 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "Index/IndexTable.h"
 #include "Module/Zarquin.h"
-#include "Readers/AncPacketReader.h"
-#include "Readers/DolbyMetadataReader.h"
-#include "Readers/VbiPacketReader.h"
 #include "mxf/Exceptions.h"
 #include "zelcore/Debug.h"
 #include "zelcore/ResultCodes.h"
@@ -27,19 +24,6 @@ namespace {
 
 constexpr const char* kCategory = "AsyncZarquin";
 constexpr const char* kRequestCategory = "AsyncZarquinDecodeRequest";
-
-std::shared_ptr<CustomPacketReader> SetupCaptioningReader(const std::shared_ptr<MediaFileDescriptor>& file) {
-    ZEL_TRACE(kRequestCategory, 7, "Entering SetupCaptioningReader");
-    try {
-        return ANCPacketReader::Find(file, [](ANCPacketReader&) { return true; });
-    } catch (const BaseException& exception) {
-        ZEL_TRACE(kRequestCategory, 5,
-                  "Zarquin caught the following exception during SetupCaptioningReader(): " << exception.what());
-    } catch (const std::exception&) {
-        ZEL_TRACE(kRequestCategory, 5, "Zarquin caught an unknown exception during SetupCaptioningReader() : ");
-    }
-    return nullptr;
-}
 
 /// Runs a request as long as the clip's files are the ones that it was made for.
 class ClipRequest final : public QB::IdentifiedDecodeRequest {
@@ -134,7 +118,7 @@ int32_t AsyncZarquin::Initiate(const host::SourceVideoRecord& record) {
     const auto [width, height, pixelFormat] = *record.formats;
     std::shared_ptr<CustomPacketReader> packetReader;
     if (Zarquin::IsDataPacket(pixelFormat)) {
-        packetReader = GetPacketReader(pixelFormat, file);
+        packetReader = wanted.clip->mPacketReaders.Get(file, pixelFormat);
         if (!packetReader) return kRefused;
     }
     if (Zarquin::PrepareHardwareDecode(record, *mDecoderState, "Zarquin::AsyncZarquin::OnInitiateAsyncIO", kCategory)) {
@@ -202,30 +186,6 @@ bool AsyncZarquin::IsFastScrubClip() const {
     const auto essence = container->mEssenceDescriptor.Get();
     if (!file || !essence) return false;
     return essence->mCodec == "mpg2"_codec || (essence->mCodec == "avc "_codec && file->mVideoFormat->mFieldOrder == 0);
-}
-
-std::shared_ptr<CustomPacketReader> AsyncZarquin::GetPacketReader(uint32_t pixelFormat,
-                                                                  const std::shared_ptr<MediaFileDescriptor>& file) {
-    std::scoped_lock lock(mMutex);
-    // Those of a replaced file would keep it open.
-    const auto clip = mDecoderState->GetParentMediaContainer();
-    if (std::exchange(mClipOfReaders, clip) != clip) mPacketReaders.clear();
-    auto& [reader, frames] = mPacketReaders[{file, pixelFormat}];
-    const int64_t framesNow = file->mVideoFormat->mDuration;
-    if (reader && frames == framesNow) return reader;
-    frames = framesNow;
-    switch (pixelFormat) {
-    case "@ANC"_format:
-        reader = SetupCaptioningReader(file);
-        break;
-    case "@VBI"_format:
-        reader = VBIPacketReader::Create(file);
-        break;
-    case "@DVM"_format:
-        reader = DolbyMetadataReader::Create(file);
-        break;
-    }
-    return reader;
 }
 
 // ---- Giving them up
