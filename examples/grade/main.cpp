@@ -39,9 +39,10 @@ std::filesystem::path FindTarget(std::filesystem::path path) {
     return std::filesystem::weakly_canonical(std::filesystem::absolute(path), ignored);
 }
 
-/// Only a picture may take the place of the picture that it was made from.
+/// Only a picture may take the place of the picture that it was made from, and a look that of the given one.
 void RequireOneUseOfEachFile(const Options& options) {
     std::vector<std::string> taken = options.pictures;
+    if (!options.lut.empty()) taken.push_back(options.lut);
     for (const auto& [option, file] :
          {std::pair("--save-look", options.saveLook), {"--export-cube", options.exportCube}}) {
         std::error_code ignored;

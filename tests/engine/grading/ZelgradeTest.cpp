@@ -108,6 +108,7 @@ TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
         {"in.png --export-cube ./out.png", "--export-cube would replace out.png"},
         {"in.png --save-look ./out.png", "--save-look would replace out.png"},
         {"in.png --export-cube in.png", "--export-cube would replace in.png"},
+        {"in.png --lut in.cube --export-cube in.cube", "--export-cube would replace in.cube"},
         {"in.png --export-cube link", "--export-cube would replace out.png"},
     };
     for (const auto& [arguments, part] : cases) {
