@@ -51,6 +51,7 @@ struct Case {
     uint32_t codec;
     VmPixelFormat format;
     int64_t startPosition = 0, trackOrigin = 0;
+    bool isOldMatroxFile = false; ///< by its index, B pictures need no earlier one
 };
 constexpr Case kCases[] = {
     {"OpenGroups", "h264-open.h264", "avc "_codec, "nv12"_format},
@@ -59,6 +60,7 @@ constexpr Case kCases[] = {
     {"HEVC", "hevc.hevc", "hevc"_codec, "y210"_format},
     {"MPEG2", "mpeg2-closed.mxf", "mpg2"_codec, "yv17"_format},
     {"LaterPieceThatStartsLate", "h264-open.h264", "avc "_codec, "nv12"_format, 100, 2},
+    {"OldMatroxFile", "h264-open.h264", "avc "_codec, "nv12"_format, 0, 0, true},
 };
 class GOPDecoderManagerOfClip : public testing::TestWithParam<Case> {};
 
@@ -70,7 +72,10 @@ TEST_P(GOPDecoderManagerOfClip, EveryFrameEqualsTheOneThatFfmpegDecodes) {
     std::string path = stream;
     if (!stream.ends_with(".mxf")) {
         path = folder / "clip.mxf";
-        mxf_testing::WriteOP1a(path, mxf_testing::SplitElementaryStream(stream));
+        auto pictures = mxf_testing::SplitElementaryStream(stream);
+        for (auto& picture : pictures)
+            if (test.isOldMatroxFile && picture.type == 'B') picture.flags = 0x10;
+        mxf_testing::WriteOP1a(path, pictures);
     }
     const auto expected = DecodeInOrder(stream, kFrames);
     const int64_t count = std::ssize(expected) - test.trackOrigin;
@@ -83,6 +88,7 @@ TEST_P(GOPDecoderManagerOfClip, EveryFrameEqualsTheOneThatFfmpegDecodes) {
                                                                            .startPosition = test.startPosition},
                                                   count);
         clip->essence->mTrackOrigin = test.trackOrigin;
+        clip->essence->mIsOldMatroxFile = test.isOldMatroxFile;
         return clip;
     };
 

@@ -72,10 +72,13 @@ TEST(GOPDecoder, AGroupBeginsAndEndsWhereItsReferencesDo) {
         SCOPED_TRACE(stream);
         const LongGOP expected(mxf_testing::SplitElementaryStream(test_support::Clip(stream)));
         const LongGOPClip clip(Wrap(folder, stream), kDescription, std::ssize(expected.stored));
-        for (int64_t frame = 0; frame < std::ssize(expected.stored); ++frame) {
-            const TestDecoder decoder(clip, frame);
-            const std::pair bounds(decoder.GetFirstDeliverableFrame(), decoder.GetLastDeliverableFrame());
-            EXPECT_EQ(bounds, FindBounds(expected, frame)) << frame;
+        for (const bool isOldMatroxFile : {false, true}) {
+            clip.essence->mIsOldMatroxFile = isOldMatroxFile;
+            for (int64_t frame = 0; frame < std::ssize(expected.stored); ++frame) {
+                const TestDecoder decoder(clip, frame);
+                const std::pair bounds(decoder.GetFirstDeliverableFrame(), decoder.GetLastDeliverableFrame());
+                EXPECT_EQ(bounds, FindBounds(expected, frame)) << frame;
+            }
         }
     }
 }

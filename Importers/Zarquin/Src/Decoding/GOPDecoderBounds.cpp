@@ -45,7 +45,6 @@ bool GOPDecoder::FindGOP(int64_t frame) {
  *  are stored behind the next key frame, yet shown before it, refer to both groups and count as this one's. */
 void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey) {
     const int64_t origin = mMediaFileDescriptor->GetPictureOrigin(*mEssenceDescriptor);
-    // Its key frames cannot be trusted, so a group of such a file never ends.
     const bool isOldMatroxFile = mEssenceDescriptor->mIsOldMatroxFile;
     mStartPosition = index.GetKeyFrameForPosition(origin + frameOfKey, false, isOldMatroxFile);
     mHasLeadIn = mStartPosition <= 0 && LeadIn::IsNeeded(*mMediaFileDescriptor, *mEssenceDescriptor);
@@ -69,6 +68,7 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
         const int64_t display = index.GetDisplayPosition(position), shown = display - origin;
         if (display >= 0) WidenBounds(shown);
         uint8_t type = unit.flags() & kPrediction;
+        // Its pictures before a key frame need the group before, whatever the index says.
         if (type == kBackward && isOldMatroxFile) type = kBidirectional;
         const bool isKey = unit.keyFrameOffset() == 0;
         if (isKey) {
@@ -83,7 +83,7 @@ void GOPDecoder::ScanIndex(IndexTable& index, int64_t frame, int64_t frameOfKey)
         const bool isOfThisGroup = keyFrames < 2 || (keyFrames == 2 && (isKey || type == kBidirectional));
         const bool areKeyFramesOnly = secondKey == 1 && isKey && mGOPEntries.back().mFrameType == kIntra;
         const bool isEnough = areKeyFramesOnly ? i >= kMostKeyFrames : position > wanted;
-        if (!isOfThisGroup && isEnough && !isOldMatroxFile) {
+        if (!isOfThisGroup && isEnough) {
             DropStartOfNextGroup();
             break;
         }
