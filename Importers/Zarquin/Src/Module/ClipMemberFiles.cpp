@@ -43,7 +43,8 @@ std::u16string FindSidecarStart(const std::u16string& path) {
         if (!FindExistingFile(mainClip, u".mxf").empty()) return mainClip;
     }
     if (folderName == u"VIDEO" && FileUtils::DirectoryExists(parent + u"CLIP")) return parent + u"CLIP/" + name;
-    return IsCanonXFCardPath(path) ? folder + folderName : folder + name;
+    // On a Canon card the sidecar has the name of the clip's folder, if the clip has one.
+    return folderName != u"CLIPS001" && IsCanonXFCardPath(path) ? folder + folderName : folder + name;
 }
 
 /// Whether the clip opens from its copy, with all pieces.
