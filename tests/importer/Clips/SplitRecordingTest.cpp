@@ -191,6 +191,21 @@ TEST(SplitRecording, PlaysLikeOneFileAndSoDoesItsCopy) {
     }
 }
 
+TEST(SplitRecording, IsCopiedWhereAnOlderIndexLacksIt) {
+    const test_support::TemporaryFolder folder;
+    const Recording recording(folder);
+    const test_support::HostedImporter importer;
+    for (const char* place : {"CARD/CONTENTS/CLIPS001", "HEVC_001"}) {
+        SCOPED_TRACE(place);
+        HostedClip split(importer, WriteIndexedFolder(folder / place, recording));
+        Open(split);
+        const fs::path index = fs::path(Copy(split, folder / "out")).parent_path() / "INDEX.MIF";
+        std::ofstream(index) << std::string(256, '\0'); // as it was when the card had no clips
+        HostedClip copy(importer, Copy(split, folder / "out"));
+        Open(copy);
+    }
+}
+
 TEST(SplitRecording, GoesOnWhileItIsOpen) {
     const test_support::TemporaryFolder folder;
     const Recording recording(folder);

@@ -33,4 +33,8 @@ private:
     uint32_t mClipCount = 0;
 };
 
+/** Adds the clip to the INDEX.MIF of earlier copies, which came from another card or from this one when it had fewer
+ *  clips. `host::kTargetExists` when it cannot. */
+int32_t AddToCanonXFIndex(const std::u16string& source, const std::u16string& target, const std::u16string& mediaPath);
+
 } // namespace Zarquin

@@ -1,5 +1,6 @@
 #include "Clips/CanonXFCardFiles.h"
 
+#include "Clips/CanonXFSpanDetector.h"
 #include "Clips/ExistingFile.h"
 #include "FileModel/MXFSupport.h"
 #include "HSX/File.h"
@@ -60,8 +61,11 @@ int32_t CopyCardClip(const std::u16string& source, const std::u16string& destina
     if (FindCanonXFCardRoot(source, sourceRoot) && FindCanonXFCardRoot(destination, targetRoot)) {
         const std::u16string clips = GetClipsFolder(targetRoot);
         FileUtils::EnsureDirectoryExists(clips);
-        const int32_t result = CopyUnlessThere(GetCanonXFIndexPath(source), JoinPath(clips, kIndex));
+        const std::u16string sourceIndex = GetCanonXFIndexPath(source), index = JoinPath(clips, kIndex);
+        const int32_t result = CopyUnlessThere(sourceIndex, index);
         if (result < 0) return result;
+        // The index tells the pieces of clips that have no folder of their own.
+        if (PathUtils::GetFullFilePart(GetFolder(source)) == kClips) AddToCanonXFIndex(sourceIndex, index, source);
     }
     FileUtils::EnsureDirectoryExists(targetFolder);
 

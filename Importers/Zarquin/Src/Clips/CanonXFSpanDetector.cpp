@@ -4,12 +4,15 @@
 #include "Clips/ParentMediaContainer.h"
 #include "HSX/File.h"
 #include "HSX/Paths.h"
+#include "HSX/WholeFile.h"
 #include "zelcore/FileUtils.h"
+#include "zelcore/ResultCodes.h"
 #include "zelcore/Strings.h"
 #include "zelcore/Trace.h"
 
 #include <algorithm>
 #include <array>
+#include <mutex>
 
 namespace Zarquin {
 
@@ -156,6 +159,35 @@ void CanonXFSpanDetector::AddStreams(const EntryLayout& layout, std::span<const 
                            start))
             return;
     }
+}
+
+int32_t AddToCanonXFIndex(const std::u16string& source, const std::u16string& target, const std::u16string& mediaPath) {
+    constexpr uint32_t kLargestIndex = 64 * 1024 * 1024;
+    static std::mutex mutex; // several clips may be copied at a time
+    const std::scoped_lock lock(mutex);
+    std::vector<uint8_t> from, to;
+    if (HSX::ReadWholeFile(source, kLargestIndex, from) < 0 || HSX::ReadWholeFile(target, kLargestIndex, to) < 0 ||
+        std::min(from.size(), to.size()) < kIndexHeaderSize || from[kIndexVersion] != to[kIndexVersion])
+        return host::kTargetExists;
+
+    const size_t recordSize = from[kIndexVersion] >= kFirstVersionWithLongNames ? kLongRecordSize : kShortRecordSize;
+    const std::string clip =
+        zelcore::string::UTF16ToUTF8String(PathUtils::GetFilePart(mediaPath).substr(0, kLongClipNameLength));
+    const auto findRecord = [&](std::span<const uint8_t> index) {
+        const uint32_t count = std::min(ReadBigEndian(&index[kIndexClipCount]), kMostClips);
+        index = index.subspan(kIndexHeaderSize);
+        for (uint32_t i = 0; i < count && index.size() >= recordSize; ++i, index = index.subspan(recordSize))
+            if (!std::ranges::search(index.first(recordSize), clip).empty()) return index.first(recordSize);
+        return std::span<const uint8_t>();
+    };
+    if (!findRecord(to).empty()) return host::kNoError;
+    const std::span<const uint8_t> record = findRecord(from);
+    const uint32_t count = ReadBigEndian(&to[kIndexClipCount]);
+    const size_t end = kIndexHeaderSize + count * recordSize;
+    if (record.empty() || count >= kMostClips || end > to.size()) return host::kTargetExists;
+    to.insert(to.begin() + static_cast<ptrdiff_t>(end), record.begin(), record.end());
+    for (int i = 0; i < 4; ++i) to[kIndexClipCount + i] = static_cast<uint8_t>((count + 1) >> (24 - 8 * i));
+    return HSX::WriteWholeFile(target, to.data(), to.size());
 }
 
 } // namespace Zarquin

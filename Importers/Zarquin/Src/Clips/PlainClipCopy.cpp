@@ -1,5 +1,6 @@
 #include "Clips/PlainClipCopy.h"
 
+#include "Clips/CanonXFSpanDetector.h"
 #include "Clips/ParentMediaContainer.h"
 #include "HSX/Paths.h"
 #include "host/HostRecords.h"
@@ -102,7 +103,10 @@ int32_t CopyPlainClip(host::CopyRecord& request, const ParentMediaContainer& con
     const auto copy = [&](size_t i) {
         const auto copyFile =
             isReplaced && targets[i] == destination ? HSX::File::CopyWithProgress : HSX::File::CopyToFreeName;
-        return copyFile(members[i].mPath, targets[i], progress, &request);
+        const int32_t result = copyFile(members[i].mPath, targets[i], progress, &request);
+        const bool isIndex = PathUtils::GetFullFilePart(members[i].mPath) == kClipIndex;
+        return isIndex && result == host::kTargetExists ? AddToCanonXFIndex(members[i].mPath, targets[i], source)
+                                                        : result;
     };
     const auto answer = [](int32_t result) {
         return result == host::kStopped ? host::kCopyStopped : host::kCopyFailed;
