@@ -35,13 +35,27 @@ bool bPointsOutward(const std::vector<CPointPair>& points, CGx2Vector origin, CG
     return isEven;
 }
 
+/// Whether the points go round as the hands of a clock do, with y down.
+bool bIsClockwise(const std::vector<CPointPair>& points) {
+    double twiceArea = 0;
+    CGx2Vector before = points.back().inner.position;
+    for (const CPointPair& point : points) {
+        twiceArea += fGxCross(before, point.inner.position);
+        before = point.inner.position;
+    }
+    return twiceArea > 0;
+}
+
 /// How a corner at `place` moves when both of its legs move outward by 1.
 CGx2Vector CornerNormal(const std::vector<CPointPair>& points, CGx2Vector place, CGx2Vector incoming,
                         CGx2Vector outgoing) {
     const CGx2Vector a = incoming.Normalized(), b = outgoing.Normalized(), along = (a + b).Normalized();
     const double halfSine = std::sin(std::acos(std::clamp(-fGxDot(a, b), -1.0, 1.0)) / 2);
     const CGx2Vector normal = CGx2Vector{-along.y, along.x} * (1 / std::max(halfSine, kSharpestHalfSine));
-    return bPointsOutward(points, place, normal) ? normal : -normal;
+    const bool leaves = bPointsOutward(points, place, normal);
+    // The handles of near points cross, and one may end outside the polygon. Then both ways lead outward.
+    const bool isOutward = leaves == bPointsOutward(points, place, -normal) ? !bIsClockwise(points) : leaves;
+    return isOutward ? normal : -normal;
 }
 
 void WidenFeather(const std::vector<CPointPair>& points, const SSide& before, CPointPair& point, const SSide& after,

@@ -496,7 +496,7 @@ TEST(MaskEditing, TheFeatherOfACurvedShapeIsEvenlyWideHoweverNearItsPointsAre) {
             contour.SetAllPointTypes(true, isSmooth, true);
             contour.Adjust(10, false, true);
             for (const Contour::SVertexPair& sample : contour.GetOutline())
-                EXPECT_NEAR((sample.outer - sample.inner).fGetLength(), 12, 6) << points << " " << isSmooth;
+                EXPECT_NEAR(sample.outer.fGetLength() - sample.inner.fGetLength(), 12, 6) << points << " " << isSmooth;
         }
 }
 
