@@ -426,7 +426,14 @@ const IndexTableSegment* IndexTable::first() const {
 
 const IndexTableSegment* IndexTable::last() const {
     std::lock_guard lock(mMutex);
-    return mByStart.empty() ? nullptr : mByStart.rbegin()->second;
+    const IndexTableSegment* last = nullptr;
+    for (const auto& [start, segment] : mByStart) {
+        // The footer may repeat the index in longer pieces: one of them ends behind others that begin later.
+        const bool isWithinLast = last && last->duration() != IndexTableSegment::kEndless && covers(*last, start) &&
+                                  segment->duration() < last->duration() - static_cast<uint64_t>(start - last->start());
+        if (!isWithinLast) last = segment;
+    }
+    return last;
 }
 
 } // namespace MSDK::Pro::IndexTables

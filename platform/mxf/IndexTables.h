@@ -227,7 +227,7 @@ public:
     std::vector<const IndexTableSegment*> segments() const;
     /// Null in an empty table.
     const IndexTableSegment* first() const;
-    const IndexTableSegment* last() const;
+    const IndexTableSegment* last() const; ///< the one that ends last
 
 private:
     const uint32_t mIndexSID;

@@ -151,11 +151,16 @@ TEST(MxfIndexTables, SegmentsAreFoundByPosition) {
     EXPECT_NE(table.find(199), nullptr);
     EXPECT_EQ(table.size(), 3u);
     EXPECT_EQ(table.find(0), early);
+    EXPECT_EQ(table.last(), table.find(200));
+    table.add(Segment(0, 250), false);
+    EXPECT_EQ(table.last(), table.find(200));
+    table.add(Segment(0, 260), false);
+    EXPECT_EQ(table.last(), table.find(259));
 
     EXPECT_THROW(table.add(Segment(150, 1), true), Exceptions::InvalidIndexSegment);
     EXPECT_THROW(table.add(Segment(-5, 6), true), Exceptions::InvalidIndexSegment);
 
-    auto constant = Segment(250, 0);
+    auto constant = Segment(260, 0);
     const Types::UInt32 size(1000);
     constant->editUnitByteCount(&size);
     table.add(std::move(constant), true);
