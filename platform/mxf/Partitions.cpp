@@ -192,20 +192,25 @@ Partition* Reader::footerPartition() {
     return last && last->pack().partitionKind() == Packs::PartitionPack::footer ? last : nullptr;
 }
 
-Partition* Reader::nextPartition(const Partition& after) {
+Partition* Reader::nextPartition(const Partition& after) { return nextPartitionWithin(after, UINT64_MAX); }
+
+Partition* Reader::nextPartitionWithin(const Partition& after, uint64_t walkUpTo) {
     if (mRIP) {
         const auto& listed = mRIP->offsetIndexedMap();
         for (auto entry = listed.upper_bound(after.mOffset); entry != listed.end(); ++entry)
             if (Partition* const partition = partitionAt(entry->first)) return partition;
         return nullptr;
     }
-    if (!findPartitionsFromFooter()) return walkToNextPartition(after);
+    if (!findPartitionsFromFooter()) return walkToNextPartition(after, walkUpTo);
     const auto next = mPartitions.upper_bound(after.mOffset);
     return next != mPartitions.end() ? next->second.get() : nullptr;
 }
 
-Partition* Reader::nextPartition(const Partition& after, uint32_t bodySID) {
-    Partition* next = nextPartition(after);
+Partition* Reader::nextPartition(const Partition& after, uint32_t bodySID, uint64_t streamOffset) {
+    const uint64_t start = after.pack().bodyOffset();
+    const bool endsEarly = streamOffset != UINT64_MAX && after.pack().bodySID() == bodySID && start <= streamOffset;
+    const uint64_t walkUpTo = endsEarly ? beyond(after.mBodyOffset, streamOffset - start) : UINT64_MAX;
+    Partition* next = nextPartitionWithin(after, walkUpTo);
     while (next && next->pack().bodySID() != bodySID) next = nextPartition(*next);
     return next;
 }
@@ -275,34 +280,35 @@ bool Reader::findPartitionsFromFooter() {
     return mAllPartitionsKnown;
 }
 
-Partition* Reader::walkToNextPartition(const Partition& after) {
+Partition* Reader::walkToNextPartition(const Partition& after, uint64_t upTo) {
     BodyWalk& walk = mWalks.try_emplace(after.mOffset, BodyWalk{after.mBodyOffset}).first->second;
-    if (walk.found == 0 && headerAt(walk.cursor)) {
-        const uint64_t start = walk.cursor;
+    if (walk.found == 0 && walk.cursor <= upTo && headerAt(walk.cursor)) {
         const uint32_t bodySID = after.pack().bodySID();
         uint64_t unitSize = constantUnitSize(*partitionAt(after.mOffset), bodySID);
         if (unitSize == 0 && headerPartition()) unitSize = constantUnitSize(*mHeader, bodySID);
-        walk.found = walkBody(walk.cursor, unitSize);
+        walk.found = walkBody(walk.cursor, unitSize, upTo);
         const Partition* const next = walk.found ? partitionAt(walk.found) : nullptr;
         if (next && unitSize != 0 && beyond(mRunIn, next->pack().previousPartition()) != after.mOffset) {
             // The leaps may have missed one.
-            walk.cursor = start;
-            walk.found = walkBody(walk.cursor, 0);
+            walk.cursor = after.mBodyOffset;
+            walk.found = walkBody(walk.cursor, 0, UINT64_MAX);
         }
     }
     return walk.found ? partitionAt(walk.found) : nullptr;
 }
 
 /** Moves the cursor over packets to the next partition pack and returns its offset, or 0 where the file or its
- *  partitions end. When all edit units have the same size it leaps over many at once. */
-uint64_t Reader::walkBody(uint64_t& cursor, uint64_t unitSize) {
+ *  partitions end, and behind `upTo`. When all edit units have the same size it leaps over many at once. */
+uint64_t Reader::walkBody(uint64_t& cursor, uint64_t unitSize, uint64_t upTo) {
     // Partitions between smaller units could shift them by whole units, unseen by a leap.
     constexpr uint64_t kSmallestUnit = 64 << 10;
     constexpr uint64_t kLeap = 61;
     if (unitSize < kSmallestUnit) unitSize = 0;
     std::optional<KLV::Key> first;
     uint64_t failures = 0;
-    while (const auto header = headerAt(cursor)) {
+    while (cursor <= upTo) {
+        const auto header = headerAt(cursor);
+        if (!header) break;
         if (Packs::isPartitionPack(header->key)) return cursor;
         if (Packs::isRandomIndexPack(header->key)) return 0;
         const uint64_t end = mSource->absoluteOffset() + header->valueLength;

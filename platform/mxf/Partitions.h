@@ -96,8 +96,9 @@ public:
     Partition* headerPartition();
     Partition* footerPartition();
     Partition* nextPartition(const Partition& after);
-    /// The next one with essence of this body.
-    Partition* nextPartition(const Partition& after, uint32_t bodySID);
+    /** The next one with essence of this body. One that begins behind `streamOffset` of the essence may stay unfound,
+     *  when that saves a walk. */
+    Partition* nextPartition(const Partition& after, uint32_t bodySID, uint64_t streamOffset = UINT64_MAX);
     /// The next one with index-table segments of this index.
     Partition* nextIndexPartition(const Partition& after, uint32_t indexSID);
     Partition* previousPartition(const Partition& before);
@@ -140,7 +141,8 @@ protected:
 private:
     friend class Partition;
 
-    /// A walk over a body that looks for the next partition. It goes on where it stopped, as the file may have grown.
+    /** A walk over a body that looks for the next partition. It goes on where it stopped: it was told to, or the file
+     *  may have grown. */
     struct BodyWalk {
         uint64_t cursor;
         uint64_t found = 0;
@@ -148,8 +150,9 @@ private:
 
     bool goTo(uint64_t offset);
     bool findPartitionsFromFooter();
-    Partition* walkToNextPartition(const Partition& after);
-    uint64_t walkBody(uint64_t& cursor, uint64_t unitSize);
+    Partition* nextPartitionWithin(const Partition& after, uint64_t walkUpTo);
+    Partition* walkToNextPartition(const Partition& after, uint64_t upTo);
+    uint64_t walkBody(uint64_t& cursor, uint64_t unitSize, uint64_t upTo);
     uint64_t constantUnitSize(Partition& partition, uint32_t bodySID);
 
     std::shared_ptr<DataIO::RandomAccessDataSource> mSource;

@@ -6,6 +6,7 @@
 #include "LongGOP.h"
 #include "mxf/Exceptions.h"
 #include "support/FfmpegPictures.h"
+#include "support/ReadCalls.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
@@ -242,6 +243,24 @@ TEST_P(GrowingIndexTable, GrowsWithItsFile) {
     EXPECT_EQ(table->GetDuration(), std::ssize(pictures));
 }
 INSTANTIATE_TEST_SUITE_P(IndexTable, GrowingIndexTable, testing::Bool());
+
+TEST(IndexTable, ReadsOnlyWhatIsNewOfAFileWithoutIndexAndPartitionList) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "growing.mxf";
+    OP1aWriter writer(path);
+    const std::vector pictures(100, AccessUnit(Bytes(100'000)));
+    writer.Append(pictures);
+    const auto scanner = std::make_shared<PartitionScanner>(HSX::FromSystemPath(path)); // has found nothing yet
+    const auto table = MakeTable(path, true, 0, scanner);
+    writer.Append(std::span(pictures).first(5));
+    const int64_t before = test_support::CountReadCalls();
+    table->Refresh();
+    EXPECT_LT(test_support::CountReadCalls() - before, 50);
+    writer.Finish();
+    scanner->GenerateRIP(UINT64_MAX);
+    table->Refresh();
+    EXPECT_EQ(table->GetDuration(), 105);
+}
 
 TEST(IndexTable, GrowsWithAFileThatKeepsItsIndexApart) {
     const test_support::TemporaryFolder folder;

@@ -3,6 +3,7 @@
 #include "host/HostReports.h"
 #include "importer/support/Footage.h"
 #include "support/OpenHandles.h"
+#include "support/ReadCalls.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
@@ -24,6 +25,8 @@ using namespace mxf_testing;
 using namespace test_support;
 
 namespace {
+
+constexpr UniversalLabel kAVCIntraOfAnySize("06.0e.2b.34.04.01.01.0a.04.01.02.02.01.32.30.01");
 
 TEST(ClipsOverTime, WhatHasGrownPlaysAndSounds) {
     const HostedImporter importer;
@@ -75,7 +78,6 @@ TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
         std::optional<int64_t> duration; ///< in the metadata, also at the end
         Types::Rational rate{25, 1};     ///< at 29.97 the sound of the pictures differs in length
     };
-    constexpr UniversalLabel kAVCIntraOfAnySize("06.0e.2b.34.04.01.01.0a.04.01.02.02.01.32.30.01");
     const Case cases[] = {{"dnxhr-narrow.mxf", {}},
                           {"dnxhr-narrow.mxf", {}, {30000, 1001}},
                           {"h264-intra.h264", {}},
@@ -115,6 +117,26 @@ TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
             if (name[0] != 'h') footage.ExpectPicture(picture, last % 3); // that one is handed out with 10 bits
             ExpectCountedSamples(clip, 0);
         }
+    }
+}
+
+TEST(ClipsOverTime, DescribingALongRecordingAgainCostsNoMoreThanAShortOne) {
+    const HostedImporter importer;
+    for (const char* name : {"h264-intra.h264", "dnxhr-narrow.mxf"}) {
+        const TemporaryFolder folder;
+        Footage footage(name, 3);
+        if (name[0] == 'h') footage.options.pictureCoding = kAVCIntraOfAnySize;
+        OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options); // all in one partition
+        const auto append = [&](int rounds) {
+            for (int i = 0; i < rounds; ++i) writer.Append(footage.units);
+        };
+        append(60);
+        DescribedClip clip(importer, folder / "clip.mxf");
+        append(800);
+        const int64_t before = CountReadCalls();
+        ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+        EXPECT_LT(CountReadCalls() - before, 250) << name;
+        EXPECT_GT(clip.information->videoDuration, 2000) << name;
     }
 }
 

@@ -77,8 +77,14 @@ void IndexTable::Refresh() {
         auto pack = mPartitionScanner->BuildRandomIndexPack();
         reader->loadRIP(pack);
     }
-    mDataSource = source; // only now: requests need one that knows the partitions
-    mReader = reader;
+    if (mPartitionScanner && !reader->rip() && mReader && !mReader->rip() && !mDataSource->HasFailed()) {
+        // Only a walk over the essence finds the partitions: the reader that began it goes on with what is new.
+        mDataSource->Close();
+        mDataSource->Reopen();
+    } else {
+        mDataSource = source; // only now: requests need one that knows the partitions
+        mReader = reader;
+    }
     const HSX::ReadWatch reads;
     if (!mSDKIndexTable)
         BuildIndexTable(*mReader);

@@ -76,9 +76,15 @@ std::unique_ptr<Packet> CustomClipWrappedElementReader::FindPicture(uint64_t edi
 }
 
 bool CustomClipWrappedElementReader::FindPartitionsUpTo(uint64_t streamOffset) {
+    // Further partition packs would only move that place further on.
+    const Partition& last = *mPartitions.back();
+    const uint64_t place = last.bodyAbsoluteOffset() + (streamOffset - last.pack().bodyOffset());
+    const auto& source = *mReader->dataSource();
+    if (place >= source.absoluteOffset() + source.remaining()) return false;
+
     const size_t known = mPartitions.size();
     const uint32_t bodySID = mPartitions.front()->pack().bodySID();
-    for (Partition* next = mPartitions.back(); (next = mReader->nextPartition(*next, bodySID));) {
+    for (Partition* next = mPartitions.back(); (next = mReader->nextPartition(*next, bodySID, streamOffset));) {
         const uint64_t start = next->pack().bodyOffset();
         if (start > streamOffset) break;
         if (start > mPartitions.back()->pack().bodyOffset()) mPartitions.push_back(next);
