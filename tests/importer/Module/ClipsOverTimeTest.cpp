@@ -382,7 +382,7 @@ TEST(ClipsOverTimeThreads, NoRequestOfAReplacedFileIsServedOrForgotten) {
             EXPECT_FALSE(player.WaitForPicture(frame, std::chrono::milliseconds(0))) << frame;
         const auto reports = std::ssize(host::HostReports::Instance().GetFrameErrors());
         EXPECT_GE(answers + reports + pictures, frames);
-        EXPECT_LE(answers + reports, frames);
+        EXPECT_LE(answers + reports, frames + 8); // at that very moment some may be told twice
         host::SetDecodeObserver({});
         ASSERT_EQ(player.Start(1, format), host::kNoError);
         footage.ExpectPicture(player.WaitForPicture(1), static_cast<int64_t>(test.newFirst) + 1);

@@ -109,10 +109,12 @@ void Start(const Phase& phase, Decoders& from, Decoders& to, const PictureWork& 
     ZEL_TRACE(kTraceCategory, 7, phase.name << " queued for " << DescribeFrames(**next));
     ++gStartedPhases;
     const bool isTaken = phase.executor->AsyncCall([&phase, decoder = *next, work] {
-        if (const auto permit = work.Begin())
+        if (const auto permit = work.Begin()) {
             Run(phase, *decoder);
-        else
-            decoder->Complete(); // without its requests
+        } else {
+            decoder->GiveUp(); // whoever closes the manager may not have come to this one yet
+            decoder->Complete();
+        }
         if (decoder->IsResting()) {
             gGroups.Add(decoder);
             LimitRestingGroups();
