@@ -47,7 +47,8 @@ GxPicturePtr poRoundFor(const CGxFrameBuffer& frame, const CGxComplexFrameBuffer
 
     const uint32_t width = frame.nGetWidth() + kGroupPixels - 1;
     const auto hasRoom = [&](const CGxComplexFrameBuffer& rows) {
-        return rows.nGetLineStride() % kUnitBytes == 0 &&
+        return reinterpret_cast<uintptr_t>(rows.pvGetData()) % kUnitBytes == 0 &&
+               rows.nGetLineStride() % kUnitBytes == 0 &&
                rows.nGetLineStride() >= rows.GetFormat().nGetRowBytes(width / kGroupPixels * kGroupPixels);
     };
     const bool isWhole = GxGetSize(frame) == GxGetSize(picture) && hasRoom(picture);

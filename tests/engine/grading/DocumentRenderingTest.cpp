@@ -721,7 +721,8 @@ TEST_F(Rendering, EightBitGreysStayWhenOnlyColorsChange) {
     const auto document = Document({{kSaturation, "120"}});
     for (const uint32_t type : {GxFormat::kRGB, GxFormat::kRGBA})
         for (const uint32_t width : {253, 254, 255, 256}) {
-            const auto frame = CGxComplexFrameBuffer::poCreate(width, 1, {type, GxFormat::k8Bit, GxFormat::kOrderRGB});
+            const auto frame = CGxComplexFrameBuffer::poCreate(256, 1, {type, GxFormat::k8Bit, GxFormat::kOrderRGB});
+            ASSERT_TRUE(frame->bCrop({256 - static_cast<int>(width), 0, 256, 1}));
             uint8_t* const samples = frame->ppGetWritableRows()[0];
             for (uint32_t i = 0; i < width * (type >> 8); ++i) samples[i] = uint8_t(i / (type >> 8));
             const std::vector<uint8_t> before(samples, samples + width * (type >> 8));
