@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 
 struct CGxResourceFile::SResource {
     uint64_t nOffset = 0;
@@ -160,6 +161,9 @@ CGxSimpleFrameBuffer* CGxResourceFile::poGetImage(const CGxString& name) {
 }
 
 CGxFont* CGxResourceFile::poGetFont(const CGxString& name) {
+    // Any thread's first grading makes the style manager, which takes fonts while the host may do so too.
+    static std::mutex mutex;
+    const std::scoped_lock lock(mutex);
     SResource* resource = mFonts.poFind(name);
     if (!resource) resource = mFonts.poFind(kDefaultFont);
     if (!resource || resource->nSize == 0) return nullptr;
