@@ -41,7 +41,7 @@ public:
     }
 
     static const CKernelTable& Get(bool bWideRows) {
-        static const CKernelTable narrow(false), wide(true);
+        static const CKernelTable &narrow = *new CKernelTable(false), &wide = *new CKernelTable(true);
         return bWideRows ? wide : narrow;
     }
 

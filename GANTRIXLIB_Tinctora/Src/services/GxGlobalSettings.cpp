@@ -88,13 +88,14 @@ std::vector<CGxGlobalSettings::SStereoNaming> ParseStereoNaming(CGxString text) 
 } // namespace
 
 CGxGlobalSettings* CGxGlobalSettings::poGetInstance() {
-    static CGxGlobalSettings settings({sGxGetExecutableFolder(), sGxGetSpecialFolder(kGxSettingsFolder),
-                                       kCommonDataFolder, sGxGetSpecialFolder(kGxDesktopFolder)});
+    static auto* const settings =
+        new CGxGlobalSettings({sGxGetExecutableFolder(), sGxGetSpecialFolder(kGxSettingsFolder), kCommonDataFolder,
+                               sGxGetSpecialFolder(kGxDesktopFolder)});
     static std::once_flag activated;
     std::call_once(activated, [] {
         if (CGxProfilingManager::bExists()) CGxProfilingManager::poGetInstance()->Activate();
     });
-    return &settings;
+    return settings;
 }
 
 CGxGlobalSettings::CGxGlobalSettings(const SRoots& roots)

@@ -205,8 +205,8 @@ CGxColorCurveManager::CGxColorCurveManager() {
 }
 
 const CGxColorCurveManager* CGxColorCurveManager::poGetInstance() {
-    static const CGxColorCurveManager manager;
-    return &manager;
+    static const auto* const manager = new CGxColorCurveManager;
+    return manager;
 }
 
 const CGxColorCurveManager::IColorCurve* CGxColorCurveManager::poGetCurve(uint32_t index) const {

@@ -69,9 +69,9 @@ const CGxString& CGxShaderTemplate::psGetText() {
 }
 
 CGxShaderManager* CGxShaderManager::poGetInstance(const CGxString& folder) {
-    static CGxShaderManager manager(folder.bIsEmpty() ? Tinctora::CGxGlobalSettings::poGetInstance()->sGetEngineFolder()
-                                                      : folder);
-    return &manager;
+    static auto* const manager = new CGxShaderManager(
+        folder.bIsEmpty() ? Tinctora::CGxGlobalSettings::poGetInstance()->sGetEngineFolder() : folder);
+    return manager;
 }
 
 CGxShaderManager::CGxShaderManager(const CGxString& folder) : mFolder(folder) { Rescan(); }

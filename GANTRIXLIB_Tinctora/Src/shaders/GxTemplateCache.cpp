@@ -29,13 +29,13 @@ std::unique_ptr<SCachedTemplate> poProcess(const CGxString& name, double algorit
 } // namespace
 
 CGxDeletingIndex<SCachedTemplate, 0>* ptGxTemplateCache() {
-    static CGxDeletingIndex<SCachedTemplate, 0> cache;
-    return &cache;
+    static auto* const cache = new CGxDeletingIndex<SCachedTemplate, 0>;
+    return cache;
 }
 
 CGxMutex* ptGxTemplateCacheMutex() {
-    static CGxMutex mutex;
-    return &mutex;
+    static auto* const mutex = new CGxMutex;
+    return mutex;
 }
 
 const SCachedTemplate* poGxGetCachedTemplate(const CGxString& name, double algorithmVersion,
