@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 namespace PacketReadersTest {
 using namespace Zarquin;
 using namespace mxf_testing;
@@ -45,6 +47,16 @@ std::vector<Bytes> MakeValues(uint8_t identifier) {
     std::vector<Bytes> values;
     for (uint8_t i = 0; i < kPictures.size(); ++i) values.push_back(AncValue({{.words = {identifier, 1, 2, i, i}}}));
     return values;
+}
+
+/// Makes a reader while a picture is being read, through the same position in the file.
+template <class Reader>
+std::unique_ptr<Reader> MakeBesidePicture(const std::shared_ptr<MediaFileDescriptor>& file) {
+    zelcore::threads::ScopedLock picture(*file->mMutex, "picture");
+    auto reader = std::async(std::launch::async, [&] { return Reader::Create(file); });
+    EXPECT_EQ(reader.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    picture.Unlock();
+    return reader.get();
 }
 
 /// A data track whose packets stand behind the pictures.
@@ -114,7 +126,7 @@ TEST(PacketReaders, VbiLinesOfEachPicture) {
     const std::vector<Bytes> values = MakeValues(9);
     WriteOP1a(folder / "vbi.mxf", kPictures, {{}}, {.vbi = values});
     const auto file = OpenFile(folder / "vbi.mxf");
-    const auto reader = VBIPacketReader::Create(file);
+    const auto reader = MakeBesidePicture<VBIPacketReader>(file);
     ASSERT_TRUE(reader);
     for (const size_t i : {2, 0, 3, 1}) EXPECT_EQ(Read(*reader, i), values[i]) << i;
     EXPECT_TRUE(Read(*reader, 4).empty());
@@ -133,7 +145,7 @@ TEST(PacketReaders, DolbyMetadataStandBehindThePicture) {
     };
     WriteOP1a(folder / "dolby.mxf", kPictures, {}, options);
     const auto file = OpenFile(folder / "dolby.mxf");
-    const auto reader = DolbyMetadataReader::Create(file);
+    const auto reader = MakeBesidePicture<DolbyMetadataReader>(file);
     ASSERT_TRUE(reader);
     const Bytes expected[] = {Bytes(20, 0), Bytes(20, 1), {}, {}, {}};
     for (const size_t i : {1, 4, 0, 3, 2, 1}) EXPECT_EQ(Read(*reader, i), expected[i]) << i;

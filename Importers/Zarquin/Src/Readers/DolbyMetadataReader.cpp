@@ -90,6 +90,8 @@ DolbyMetadataReader::FindDolbyMetadataTrack(const std::shared_ptr<Metadata::Part
 }
 
 bool DolbyMetadataReader::Initialize(MediaFileDescriptor& file) {
+    // Pictures are read through the same position in the file.
+    const zelcore::threads::ScopedLock lock(*file.mMutex, "DolbyMetadataReader::Initialize");
     const Structural::EssenceContainerData* container = nullptr;
     const auto preface = file.GetPreface();
     const auto* const track = FindDolbyMetadataTrack(file.GetPartitionMetadata(), &container);

@@ -17,6 +17,8 @@ std::unique_ptr<VBIPacketReader> VBIPacketReader::Create(std::shared_ptr<MediaFi
 }
 
 bool VBIPacketReader::Initialize(MediaFileDescriptor& file) {
+    // Pictures are read through the same position in the file.
+    const zelcore::threads::ScopedLock lock(*file.mMutex, "VBIPacketReader::Initialize");
     const auto preface = file.GetPreface();
     const auto* const container = MXFUtils::GetFirstEssenceContainerData(preface.get());
     const auto* const track = container ? MXFUtils::FindDataTrack(container->linkedPackage()) : nullptr;
