@@ -68,6 +68,7 @@ private:
     /// The pictures of the old clip are still where they were, only more have come.
     bool IsContinuationOf(const ParentMediaContainer& oldClip) const;
     bool OpenReplacedClip();
+    void ForgetOtherClip();
     void FindContent(const Structural::Preface& preface);
     int32_t DescribePictures();
     int32_t DescribeSound();
@@ -131,6 +132,7 @@ int32_t Zarquin::Description::Run() {
         const auto preface =
             isCurrent && mVideoFile && mVideoFile->OpenFile(false) ? mVideoFile->GetPreface() : nullptr;
         if (!preface) return host::kCannotOpenFile;
+        if (!mClip.mEssenceDescriptor) ForgetOtherClip();
         FindContent(*preface);
         ThrowOnFailedRead(mReads);
         if (mHasPicture)
@@ -205,13 +207,16 @@ bool Zarquin::Description::OpenReplacedClip() {
     mClip.TakeClip(std::move(container));
     MainConceptDecoder::PurgePoolByID(mClip.mImporterID);
     mVideoFile = mClip.GetFirstVideoFile();
-    // The host may hand over the record as the old clip left it.
+    return true;
+}
+
+/// The host may hand over the record as another clip of this instance left it.
+void Zarquin::Description::ForgetOtherClip() {
     mRecord.hasVideo = mRecord.hasAudio = 0;
     mRecord.audioChannels = 0;
     mRecord.audioSampleRate = 0;
     mRecord.audioDuration = 0;
     mRecord.clipName.Set(u"");
-    return true;
 }
 
 Zarquin::VideoTiming Zarquin::Description::GetTiming(const MediaSegment& segment) const {
