@@ -39,16 +39,22 @@ std::filesystem::path FindTarget(std::filesystem::path path) {
     return std::filesystem::weakly_canonical(std::filesystem::absolute(path), ignored);
 }
 
-/// Only a picture may take the place of the picture that it was made from, and a look that of the given one.
+/// Only a picture may take the place of the picture that it was made from, and a saved look that of the given one.
 void RequireOneUseOfEachFile(const Options& options) {
-    std::vector<std::string> taken = options.pictures;
-    if (!options.lut.empty()) taken.push_back(options.lut);
-    for (const auto& [option, file] :
-         {std::pair("--save-look", options.saveLook), {"--export-cube", options.exportCube}}) {
+    std::vector<std::string> taken{options.pictures.front(), options.look, options.lut};
+    for (const std::string& setting : options.settings) taken.push_back(setting.substr(setting.find('=') + 1));
+    const struct {
+        const char* name;
+        std::string file, mayReplace;
+    } outputs[] = {{"the result", options.pictures.back(), options.pictures.front()},
+                   {"--save-look", options.saveLook, options.look},
+                   {"--export-cube", options.exportCube, {}}};
+    for (const auto& [name, file, mayReplace] : outputs) {
         std::error_code ignored;
         if (file.empty() || std::filesystem::is_character_file(file, ignored)) continue;
         for (const std::string& other : taken)
-            Require(FindTarget(file) != FindTarget(other), std::string(option) + " would replace " + other);
+            Require(other.empty() || other == mayReplace || FindTarget(file) != FindTarget(other),
+                    std::string(name) + " would replace " + other);
         taken.push_back(file);
     }
 }

@@ -109,6 +109,9 @@ TEST_F(Zelgrade, AFailureIsOneLineAndWritesNothing) {
         {"in.png --save-look ./out.png", "--save-look would replace out.png"},
         {"in.png --export-cube in.png", "--export-cube would replace in.png"},
         {"in.png --lut in.cube --export-cube in.cube", "--export-cube would replace in.cube"},
+        {"in.png --set look.Preset=in.cube --export-cube in.cube", "--export-cube would replace in.cube"},
+        {"in.png --look in.look --export-cube in.look", "--export-cube would replace in.look"},
+        {"in.png --lut out.png", "the result would replace out.png"},
         {"in.png --export-cube link", "--export-cube would replace out.png"},
     };
     for (const auto& [arguments, part] : cases) {
