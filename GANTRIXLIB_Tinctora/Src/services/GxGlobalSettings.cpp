@@ -88,6 +88,7 @@ std::vector<CGxGlobalSettings::SStereoNaming> ParseStereoNaming(CGxString text) 
 } // namespace
 
 CGxGlobalSettings* CGxGlobalSettings::poGetInstance() {
+    // Never destroyed, like all that a render needs: threads may render while the process ends.
     static auto* const settings =
         new CGxGlobalSettings({sGxGetExecutableFolder(), sGxGetSpecialFolder(kGxSettingsFolder), kCommonDataFolder,
                                sGxGetSpecialFolder(kGxDesktopFolder)});

@@ -8,6 +8,7 @@
 #include "frame_buffers/GxFastFrameBuffer.h"
 #include "support/DebugEntry.h"
 #include "support/FfmpegFilter.h"
+#include "support/OwnProcess.h"
 
 #include <algorithm>
 #include <thread>
@@ -773,6 +774,19 @@ TEST(DocumentThreads, EnginesRenderOneDocumentAtDifferentTimes) {
             for (int i = 0; i < 5; ++i) EXPECT_EQ(Render(engine, *document, chart, time).rgba, expected.rgba);
             EXPECT_FALSE(document->bIsNeutral(time));
         });
+}
+
+TEST(DocumentThreads, RenderWhileTheProcessEnds) {
+    test_support::InProcessOfItsOwn([] {
+        const auto render = [] {
+            for (const char* exposure : {"1", "2"}) {
+                const Picture chart = Chart();
+                EXPECT_NE(Render(*Document({{kExposure, exposure}}), chart).rgba, chart.rgba);
+            }
+        };
+        std::atexit(render); // behind the end of all that the first render makes
+        render();
+    });
 }
 
 } // namespace
