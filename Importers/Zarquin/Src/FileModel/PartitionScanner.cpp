@@ -88,6 +88,7 @@ void PartitionScanner::WalkPartitions(uint64_t limit) {
     const std::string path = zelcore::string::UTF16ToUTF8String(mFilePath);
     std::vector<PartitionRecord> found; // from the end of the file to its start
     PartitionRecord partition;
+    uint64_t place = UINT64_MAX; // of the pack that is looked at; the last one's is unknown
     const HSX::ReadWatch reads;
     const uint64_t scannedBefore = mScannedSize;
     for (bool isRead = FindLastPartition(limit, partition); isRead;
@@ -99,8 +100,10 @@ void PartitionScanner::WalkPartitions(uint64_t limit) {
             break;
         }
         found.push_back(partition);
-        const bool isFirst = partition.mPreviousPartition >= partition.mThisPartition; // or the file is damaged
+        // Or the file is damaged: its packs may claim any place, and lead back to themselves.
+        const bool isFirst = partition.mPreviousPartition >= std::min(partition.mThisPartition, place);
         if (isFirst || found.size() == kMostPartitionsPerScan) break;
+        place = partition.mPreviousPartition;
     }
     if (reads.HasSeenFailure()) {
         mScannedSize = scannedBefore; // the next scan looks again
