@@ -489,6 +489,25 @@ TEST(ClipsOverTime, ADeletedClipHoldsNoHandle) {
         }
 }
 
+TEST(ClipsOverTime, AClipCutInsideAPartitionPackHoldsNoHandle) {
+    const HostedImporter importer;
+    const TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    Footage footage("h264-intra.h264", 3);
+    footage.options.pictureCoding = kAVCIntraOfAnySize;
+    footage.options.index = IndexPlace::none;
+    footage.options.editUnitsPerPartition = 3;
+    {
+        OP1aWriter writer(path, {{}}, footage.options);
+        for (int i = 0; i < 4; ++i) writer.Append(footage.units);
+    }
+    const std::string bytes(std::istreambuf_iterator<char>(std::ifstream(path, std::ios::binary).rdbuf()), {});
+    const std::string_view bodyPartition("\x06\x0e\x2b\x34\x02\x05\x01\x01\x0d\x01\x02\x01\x01\x03", 14);
+    std::filesystem::resize_file(path, bytes.rfind(bodyPartition) + 97);
+    { const DescribedClip clip(importer, path); }
+    EXPECT_EQ(CountOpenHandles(path), 0u);
+}
+
 TEST(ClipsOverTimeThreads, RequestsGoOnWhileAnIndexIsBuilt) {
     const HostedImporter importer;
     for (const char* name : {"h264-closed.h264", "prores-narrow.mxf"}) {

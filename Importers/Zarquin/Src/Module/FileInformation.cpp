@@ -446,7 +446,9 @@ int64_t Zarquin::Description::CountIndexedFrames() {
     int64_t frames = -1;
     mVideoFile->BeginGrowingFileMonitoring();
     mVideoFile->GetDuration(frames);
-    mVideoFile->ReleaseIndexTable(); // such pictures are read without it
+    // Such pictures are read without it, so nobody else will close the file that it looked into.
+    if (const auto index = mVideoFile->GetIndexTable()) index->CloseFile();
+    mVideoFile->ReleaseIndexTable();
     return frames > 0 ? frames : -1;
 }
 
