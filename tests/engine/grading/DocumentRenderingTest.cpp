@@ -778,13 +778,16 @@ TEST(DocumentThreads, EnginesRenderOneDocumentAtDifferentTimes) {
 
 TEST(DocumentThreads, RenderWhileTheProcessEnds) {
     test_support::InProcessOfItsOwn([] {
-        const auto render = [] {
+        static constexpr auto render = [] {
             for (const char* exposure : {"1", "2"}) {
                 const Picture chart = Chart();
                 EXPECT_NE(Render(*Document({{kExposure, exposure}}), chart).rgba, chart.rgba);
             }
         };
-        std::atexit(render); // behind the end of all that the first render makes
+        std::atexit([] { // behind the end of all that the first render makes
+            render();
+            if (testing::Test::HasFailure()) std::_Exit(1); // the exit status was settled before
+        });
         render();
     });
 }
