@@ -13,6 +13,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 namespace ResourcesTest {
 namespace {
 
@@ -216,6 +218,16 @@ TEST(StyleManager, KeepsBitmapPairsAndTellsItsListeners) {
     style.RemoveStyleAwareObject(&listener);
     style.SetColorWheelRedPointsUp(!style.bRedPointsUp);
     EXPECT_EQ(listener.codes, (std::vector<uint32_t>{258, 258, 260}));
+}
+
+TEST(ResourceThreads, GetOneFont) {
+    for (int round = 0; round < 10; ++round) {
+        CGxResourceFile pack(BuiltPack());
+        std::vector<std::future<CGxFont*>> fonts;
+        for (int i = 0; i < 4; ++i)
+            fonts.push_back(std::async(std::launch::async, [&] { return pack.poGetFont("DejaVuSans"); }));
+        for (auto& font : fonts) EXPECT_EQ(font.get(), pack.poGetFont("DejaVuSans"));
+    }
 }
 
 } // namespace

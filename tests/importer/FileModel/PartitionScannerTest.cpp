@@ -106,5 +106,13 @@ TEST(PartitionScanner, DamagedChainsEnd) {
         scanner.GenerateRIP(kLimit);
         EXPECT_EQ(scanner.GetPartitionList().size(), previous == 0 ? 2u : 1u) << previous;
     }
+
+    // The first pack claims another place than its own, so that the one before it seems to be itself.
+    std::string damaged = bytes;
+    damaged[kPreviousPartition - 1] = 1;
+    std::ofstream(path, std::ios::binary) << damaged;
+    PartitionScanner scanner(HSX::FromSystemPath(path));
+    scanner.GenerateRIP(kLimit);
+    EXPECT_EQ(scanner.GetPartitionList().size(), all.size());
 }
 } // namespace PartitionScannerTest
