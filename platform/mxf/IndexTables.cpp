@@ -38,10 +38,10 @@ auto& entryAt(Entries& entries, uint64_t i) {
 }
 
 template <class T>
-void insertAt(std::vector<T>& entries, uint64_t i, const T& entry) {
-    if (i == entries.size()) return entries.push_back(entry);
+void insertAt(std::vector<T>& entries, uint64_t i, T entry) {
+    if (i == entries.size()) return entries.push_back(std::move(entry));
     entryAt(entries, i);
-    entries.insert(entries.begin() + static_cast<ptrdiff_t>(i), T(entry));
+    entries.insert(entries.begin() + static_cast<ptrdiff_t>(i), std::move(entry));
 }
 
 void writeArrayHeader(DataIO::DataSink& sink, Tag tag, uint64_t count, uint64_t entrySize) {
@@ -57,16 +57,22 @@ void writeArrayHeader(DataIO::DataSink& sink, Tag tag, uint64_t count, uint64_t 
 bool isIndexTableSegment(const KLV::Key& key) { return key == kSegmentKey; }
 
 IndexEntry::IndexEntry(DataIO::BoundedDataSource& source, uint32_t sliceCount, uint32_t posTableCount) {
-    uint8_t bytes[kIndexEntrySize];
-    DataIO::readExactly(source, bytes, sizeof bytes);
-    mTemporalOffset = static_cast<int8_t>(bytes[0]);
-    mKeyFrameOffset = static_cast<int8_t>(bytes[1]);
-    mFlags = bytes[2];
-    for (int i = 3; i < 11; ++i) mStreamOffset = mStreamOffset << 8 | bytes[i];
-
+    // In one piece: an hour has 90,000 entries.
+    std::array<uint8_t, kIndexEntrySize + 4 * UINT8_MAX> bytes;
+    sliceCount = std::min<uint32_t>(sliceCount, UINT8_MAX);
+    DataIO::readExactly(source, bytes.data(), kIndexEntrySize + 4 * sliceCount);
+    const uint8_t* next = bytes.data();
+    const auto take = [&next]<class T>(T& number) {
+        uint64_t bits = 0;
+        for (size_t i = 0; i < sizeof(T); ++i) bits = bits << 8 | *next++;
+        number = static_cast<T>(bits);
+    };
+    take(mTemporalOffset);
+    take(mKeyFrameOffset);
+    take(mFlags);
+    take(mStreamOffset);
     std::array<uint32_t, UINT8_MAX> slices;
-    sliceCount = std::min<uint32_t>(sliceCount, slices.size());
-    for (uint32_t i = 0; i < sliceCount; ++i) slices[i] = static_cast<uint32_t>(DataIO::readNumber(source, 4));
+    for (uint32_t i = 0; i < sliceCount; ++i) take(slices[i]);
     sliceOffsets({slices.data(), sliceCount});
     for (uint32_t i = 0; i < posTableCount; ++i) overflow().posTable.emplace_back(source);
 }
@@ -227,7 +233,7 @@ void IndexTableSegment::readIndexEntries(KLV::Value& value, uint64_t length) {
 
 const IndexEntry& IndexTableSegment::indexEntry(uint64_t i) const { return entryAt(mEntries, i); }
 
-void IndexTableSegment::addIndexEntry(uint64_t i, const IndexEntry& entry) { insertAt(mEntries, i, entry); }
+void IndexTableSegment::addIndexEntry(uint64_t i, IndexEntry entry) { insertAt(mEntries, i, std::move(entry)); }
 
 void IndexTableSegment::removeIndexEntry(uint64_t i) {
     entryAt(mEntries, i);
@@ -332,23 +338,24 @@ void IndexTableSegment::serialize(DataIO::DataSink& sink) const {
     if (indexEntryCount() != 0) writeArrayHeader(sink, kIndexEntryArray, indexEntryCount(), layout.entrySize);
     if (indexEntryCount() == 0) return;
     // In one piece: long clips have hundreds of thousands of them.
-    std::vector<uint8_t> bytes;
-    bytes.reserve(indexEntryCount() * layout.entrySize);
-    const auto put = [&](uint64_t number, uint32_t size) {
-        while (size-- > 0) bytes.push_back(static_cast<uint8_t>(number >> 8 * size));
+    std::vector<uint8_t> bytes(indexEntryCount() * layout.entrySize);
+    uint8_t* next = bytes.data();
+    const auto put = [&next](std::integral auto number) {
+        const auto bits = static_cast<uint64_t>(number);
+        for (size_t shift = 8 * sizeof number; shift != 0;) *next++ = static_cast<uint8_t>(bits >> (shift -= 8));
     };
     for (const IndexEntry& entry : mEntries) {
-        put(static_cast<uint8_t>(entry.temporalOffset()), 1);
-        put(static_cast<uint8_t>(entry.keyFrameOffset()), 1);
-        put(entry.flags(), 1);
-        put(entry.streamOffset(), 8);
+        put(entry.temporalOffset());
+        put(entry.keyFrameOffset());
+        put(entry.flags());
+        put(entry.streamOffset());
         const auto slices = entry.sliceOffsets();
-        for (uint64_t i = 0; i < layout.slices; ++i) put(i < slices.size() ? slices[i] : 0, 4);
+        for (uint64_t i = 0; i < layout.slices; ++i) put(i < slices.size() ? slices[i] : 0);
         const auto positions = entry.posTable();
         for (uint64_t i = 0; i < layout.positions; ++i) {
             const Types::Rational position = i < positions.size() ? positions[i] : Types::Rational();
-            put(static_cast<uint32_t>(position.numerator()), 4);
-            put(static_cast<uint32_t>(position.denominator()), 4);
+            put(position.numerator());
+            put(position.denominator());
         }
     }
     sink.write(bytes.data(), bytes.size());
@@ -381,9 +388,10 @@ void IndexTable::add(std::unique_ptr<IndexTableSegment> segment, bool checkOverl
 /** Where the segments before this one end, which may differ in size from it. Those that are not in the table are taken
  *  to have its own size. */
 std::optional<uint64_t> IndexTable::endBefore(const IndexTableSegment& segment) const {
-    const auto next = mByStart.lower_bound(segment.start());
     const uint64_t size = segment.mEditUnitByteCount ? segment.mEditUnitByteCount->value() : 0;
-    if (size == 0 || next == mByStart.begin()) return std::nullopt;
+    if (size == 0) return std::nullopt;
+    const auto next = mByStart.lower_bound(segment.start());
+    if (next == mByStart.begin()) return std::nullopt;
     const IndexTableSegment& before = *std::prev(next)->second;
     const uint64_t distance = static_cast<uint64_t>(segment.start()) - static_cast<uint64_t>(before.start());
     const uint64_t units = std::min(distance, before.duration());

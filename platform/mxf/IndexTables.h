@@ -165,7 +165,7 @@ public:
     /// Before many are added.
     void reserveIndexEntries(uint64_t count) { mEntries.reserve(count); }
     /// Becomes entry `i`; those from there on move up.
-    void addIndexEntry(uint64_t i, const IndexEntry& entry);
+    void addIndexEntry(uint64_t i, IndexEntry entry);
     void removeIndexEntry(uint64_t i);
 
     uint64_t deltaEntryCount() const { return mDeltaEntries.size(); }

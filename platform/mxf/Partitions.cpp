@@ -130,15 +130,16 @@ bool Reader::keyStandsAt(uint64_t offset, const KLV::Key& key) {
 }
 
 bool Reader::isCredibleSegment(const Partition& partition, uint64_t offset, uint64_t length) {
-    constexpr uint64_t kAlwaysRead = 1 << 20;
     // Even the smallest edit unit is longer than this many of its entries.
     constexpr uint64_t kEntriesOfUnit = 2;
     const auto [segment, isNew] = mIndexSegments.try_emplace(offset, &partition);
     if (isNew) mIndexSize += length;
     if (segment->second != &partition) return false;
-    if (mIndexSize <= kAlwaysRead) return true;
+    if (mIndexSize <= mCredibleIndexSize) return true;
+    // Only now: to ask for each segment takes time.
     const uint64_t size = mSource->absoluteOffset() + mSource->remaining();
-    return mIndexSize <= size && (size - mIndexSize) / kEntriesOfUnit >= mIndexSize;
+    mCredibleIndexSize = std::max(mCredibleIndexSize, size / (1 + kEntriesOfUnit));
+    return mIndexSize <= mCredibleIndexSize;
 }
 
 Partition* Reader::partitionAt(uint64_t offset) {

@@ -3,6 +3,7 @@
 #include "mxf/Packs.h"
 
 #include <functional>
+#include <unordered_map>
 
 namespace MSDK::Pro {
 
@@ -165,8 +166,10 @@ private:
     bool mAllPartitionsKnown = false;
     uint64_t mSizeWithoutFooter = 0;
     std::map<uint64_t, BodyWalk> mWalks;
-    std::map<uint64_t, const Partition*> mIndexSegments; // by their offset, with the partition that was read first
-    uint64_t mIndexSize = 0;                             // bytes of all of them
+    /// By their offset, with the partition that was read first.
+    std::unordered_map<uint64_t, const Partition*> mIndexSegments;
+    uint64_t mIndexSize = 0;               // bytes of all of them
+    uint64_t mCredibleIndexSize = 1 << 20; // so much is always read, and more from a file that is larger
 };
 
 class Reader2 : public Reader {
