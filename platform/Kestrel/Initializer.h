@@ -17,8 +17,9 @@ using ErrorReporter = void (*)(const char* message);
 /// layer. `reporter` may be null.
 kestrel::GetProcFunction InitKestrelComponents(ErrorReporter reporter, ZELKestrelComponentSubsystems subsystems);
 
-/// Afterwards no entry point is found any more. Those found before still work, and what is still referenced lives on,
-/// forced or not: a font may be released at the very end of a process. False when the set was not running.
+/// Once for each start: when the last module has ended, no entry point is found any more. Those found before still
+/// work, and what is still referenced lives on, forced or not: a font may be released at the very end of a process.
+/// False when the set was not running.
 bool TerminateKestrelComponents(bool force);
 
 } // namespace zelkestrelinitializer

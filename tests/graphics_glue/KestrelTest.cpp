@@ -124,6 +124,18 @@ TEST(Kestrel, ServesOnlyThePartsThatWereAskedFor) {
         kComponentLayer);
 }
 
+TEST(Kestrel, ServesUntilTheLastModuleEnds) {
+    InProcessOfItsOwn([] {
+        InitKestrelComponents(nullptr, kTextSubsystems);
+        const GetProcFunction getProc = InitKestrelComponents(nullptr, kTextSubsystems);
+        EXPECT_TRUE(TerminateKestrelComponents(false));
+        EXPECT_EQ(InitKUBClientLayer(getProc), 1u);
+        TerminateKUBClientLayer();
+        EXPECT_TRUE(TerminateKestrelComponents(false));
+        EXPECT_FALSE(TerminateKestrelComponents(false));
+    });
+}
+
 TEST(Kestrel, AFontOutlivesTheEndAndNoneIsMadeAfterIt) {
     InProcessOfItsOwn([] {
         const auto load = [] {
