@@ -38,7 +38,7 @@ CGxChannelConverterList::CGxChannelConverterList() {
 }
 
 const CGxChannelConverterList& CGxChannelConverterList::Get() {
-    static const CGxChannelConverterList list;
+    static const auto& list = *new CGxChannelConverterList; // threads may render while the process ends
     return list;
 }
 

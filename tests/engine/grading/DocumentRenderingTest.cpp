@@ -781,7 +781,10 @@ TEST(DocumentThreads, RenderWhileTheProcessEnds) {
         static constexpr auto render = [] {
             for (const char* exposure : {"1", "2"}) {
                 const Picture chart = Chart();
-                EXPECT_NE(Render(*Document({{kExposure, exposure}}), chart).rgba, chart.rgba);
+                const auto document = Document({{kExposure, exposure}});
+                EXPECT_NE(Render(*document, chart).rgba, chart.rgba);
+                Engine engine;
+                EXPECT_TRUE(document->bRenderCPU(engine, *chart.ToFrame(GxFormat::k8Bit), 0));
             }
         };
         std::atexit([] { // behind the end of all that the first render makes
