@@ -4,6 +4,9 @@
 #include "Sorvane/ColorSpaces.h"
 #include "Sorvane/Sorvane.h"
 #include "host/QPix.h"
+#include "zelcore/SharedWork.h"
+
+#include <algorithm>
 
 namespace Pakrill {
 namespace {
@@ -17,9 +20,13 @@ constexpr float kPQWhite = 300, kRec2020White = 100, kHLGWhite = 203;
 
 template <class RowOperation>
 void ForEachRow(const host::Picture& picture, RowOperation operation) {
-    for (int y = 0; y < picture.bounds.GetHeight(); ++y)
-        operation(reinterpret_cast<float*>(picture.pixels.get() + static_cast<ptrdiff_t>(y) * picture.rowBytes),
-                  picture.bounds.GetWidth());
+    constexpr int kRows = 16;
+    const int height = picture.bounds.GetHeight(), steps = (height + kRows - 1) / kRows;
+    zelcore::threads::ShareWork(steps, steps, [&](int first, int end, int) {
+        for (int y = first * kRows; y < std::min(end * kRows, height); ++y)
+            operation(reinterpret_cast<float*>(picture.pixels.get() + static_cast<ptrdiff_t>(y) * picture.rowBytes),
+                      picture.bounds.GetWidth());
+    });
 }
 
 template <class ColorSpace>

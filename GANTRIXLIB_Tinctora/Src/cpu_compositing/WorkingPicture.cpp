@@ -36,8 +36,9 @@ GxPicturePtr poWiden(const CGxComplexFrameBuffer& source) {
     return picture;
 }
 
-/// `picture`, cut to `frame`, in its 8 bits, rounded. Cutting it on the way, or a conversion between rows without room
-/// for whole units and groups of pixels, would truncate it, which darkens and tints greys. Null if there is no need.
+/// `picture`, cut to `frame`, in its 8 bits, rounded. Cutting it on the way, or a conversion between rows that don't
+/// begin at whole units or have no room for whole groups of pixels, would truncate it, which darkens and tints greys.
+/// Null if there is no need.
 GxPicturePtr poRoundFor(const CGxFrameBuffer& frame, const CGxComplexFrameBuffer& picture) {
     constexpr uint32_t kUnitBytes = 16, kGroupPixels = 4;
     const CGxFrameAsPicture target(frame);
