@@ -88,14 +88,18 @@ TEST(OpenAndQuiet, AnInstanceTakesAnotherClip) {
 TEST(OpenAndQuiet, ASilentClipIsSilentBehindOneWithSound) {
     const HostedImporter importer;
     HostedClip clip(importer, test_support::Clip("dnxhd.mxf")), silent(importer, test_support::Clip("h264-cuts.mxf"));
-    ASSERT_EQ(clip.Open(), host::kNoError);
-    ASSERT_EQ(clip.Describe(), host::kNoError);
-    EXPECT_EQ(clip.information->hasAudio, 1);
-    silent.instance = std::exchange(clip.instance, nullptr);
-    std::swap(silent.information, clip.information); // a host may use its record again
-    ASSERT_EQ(silent.Open(), host::kNoError);
-    ASSERT_EQ(silent.DescribeAgain(), host::kNoError);
-    EXPECT_EQ(silent.information->hasAudio, 0);
+    for (const char* time : {"first in the instance of the other", "again"}) {
+        SCOPED_TRACE(time);
+        ASSERT_EQ(clip.Open(), host::kNoError);
+        ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+        EXPECT_EQ(clip.information->hasAudio, 1);
+        if (!silent.instance) silent.instance = std::exchange(clip.instance, nullptr);
+        std::swap(silent.information, clip.information); // a host may use its record again
+        ASSERT_EQ(silent.Open(), host::kNoError);
+        ASSERT_EQ(silent.DescribeAgain(), host::kNoError);
+        EXPECT_EQ(silent.information->hasAudio, 0);
+        std::swap(silent.information, clip.information);
+    }
 }
 
 TEST(OpenAndQuiet, AQuietClipHoldsNothingOpenAndComesBack) {

@@ -69,6 +69,7 @@ private:
     bool IsContinuationOf(const ParentMediaContainer& oldClip) const;
     bool OpenReplacedClip();
     void ForgetOtherClip();
+    void ForgetSound();
     void FindContent(const Structural::Preface& preface);
     int32_t DescribePictures();
     int32_t DescribeSound();
@@ -212,11 +213,16 @@ bool Zarquin::Description::OpenReplacedClip() {
 
 /// The host may hand over the record as another clip of this instance left it.
 void Zarquin::Description::ForgetOtherClip() {
-    mRecord.hasVideo = mRecord.hasAudio = 0;
+    mRecord.hasVideo = 0;
+    ForgetSound();
+    mRecord.clipName.Set(u"");
+}
+
+void Zarquin::Description::ForgetSound() {
+    mRecord.hasAudio = 0;
     mRecord.audioChannels = 0;
     mRecord.audioSampleRate = 0;
     mRecord.audioDuration = 0;
-    mRecord.clipName.Set(u"");
 }
 
 Zarquin::VideoTiming Zarquin::Description::GetTiming(const MediaSegment& segment) const {
@@ -272,7 +278,7 @@ int32_t Zarquin::Description::DescribePictures() {
         if (mFormat.mDuration <= 0 && known > 0) mFormat.mDuration = known;
         file->SetVideoFormatInfo(mFormat);
         file->SetStartTimecode(mStartTimecode);
-        if (!mFormat.mClipName.empty()) mRecord.clipName.Set(mFormat.mClipName);
+        if (i == 0 || !mFormat.mClipName.empty()) mRecord.clipName.Set(mFormat.mClipName);
 
         if (!mHasSound && mClip.mHasGrown) DescribeKnownCompanions(*segment);
         if (!mHasSound || !file->mExternalAudioPaths->empty())
@@ -326,7 +332,8 @@ void Zarquin::Description::FillSoundFields() {
     const auto& segment = Segments().front();
     const auto firstFile = segment->GetFileDescriptor(0);
     const auto sound = firstFile ? firstFile->mTrackAudioInfo.Get() : nullptr;
-    if (!sound || sound->mNumChannels == 0 || sound->mDurationInSamples == 0) return;
+    // Not sooner: the host may read sound with the record that it has, also when this description fails.
+    if (!sound || sound->mNumChannels == 0 || sound->mDurationInSamples == 0) return ForgetSound();
 
     uint32_t channels = sound->mNumChannels;
     for (int32_t i = 1; const auto file = segment->GetFileDescriptor(i); ++i)
