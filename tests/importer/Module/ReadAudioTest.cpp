@@ -14,6 +14,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 #include <fstream>
 #include <list>
@@ -142,6 +143,28 @@ TEST(ReadAudio, OthersPlayOnWhereASoundFileWasCutOff) {
     ASSERT_EQ(end.size(), 4u * kSoundFiles);
     EXPECT_EQ(end[0], 0);
     EXPECT_EQ(end[1], static_cast<int16_t>(kSamplesOfFile - 4 + 1000) / 32768.f);
+}
+
+TEST(ReadAudio, OthersPlayOnWhereASoundFileIsGone) {
+    const HostedImporter importer;
+    const test_support::TemporaryFolder folder;
+    WriteClipOfSeveralFiles(folder);
+    OpenClip clip(importer, folder / "pictures.mxf");
+    EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+    const auto expect = [&](std::array<float, kSoundFiles> samples) {
+        for (float& sample : samples) sample /= 32768;
+        EXPECT_EQ(ReadAudio(clip, 100, 1), std::vector(samples.begin(), samples.end()));
+    };
+    std::filesystem::rename(SoundFile(folder, 1), folder / "away");
+    expect({100, 0, 2100, 3100});
+    EXPECT_EQ(clip.Open(), host::kNoError);
+    expect({100, 0, 2100, 3100});
+    std::filesystem::rename(folder / "away", SoundFile(folder, 1));
+    expect({100, 1100, 2100, 3100});
+
+    EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+    for (int i = 0; i < kSoundFiles; ++i) std::filesystem::remove(SoundFile(folder, i));
+    EXPECT_THROW(clip.ReadSound(0, 1), std::runtime_error);
 }
 
 TEST(ReadAudio, SoundFilesMayStillBeWritten) {

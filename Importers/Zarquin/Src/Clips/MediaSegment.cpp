@@ -15,8 +15,11 @@ bool MediaSegment::OpenFiles(const std::u16string& path) {
         mVideoFile = std::make_shared<MediaFileDescriptor>(mPath, mStart);
         return mVideoFile->OpenFile(false);
     }
-    return mVideoFile->OpenFile(false) &&
-           std::ranges::all_of(*mAudioFiles.Get(), [](const auto& file) { return !file || file->OpenFile(false); });
+    if (!mVideoFile->OpenFile(false)) return false;
+    const auto audioFiles = mAudioFiles.Get();
+    const auto missing =
+        std::ranges::count_if(*audioFiles, [](const auto& file) { return file && !file->OpenFile(false); });
+    return missing == 0 || missing < std::ssize(*audioFiles);
 }
 
 template <class Operation>

@@ -21,17 +21,25 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
     // The next segment begins where this one should end, whatever else its files hold.
     if (segment) count = static_cast<uint32_t>(std::clamp<int64_t>(segment->GetSoundLength() - start, 0, count));
 
-    std::vector<std::shared_ptr<MediaFileDescriptor>> files;
-    for (int32_t i = 0; auto file = segment ? segment->GetFileDescriptor(i) : nullptr; ++i)
-        files.push_back(std::move(file));
+    struct SoundFile {
+        std::shared_ptr<MediaFileDescriptor> file;
+        bool isOpen;
+    };
+    std::vector<SoundFile> files;
+    for (int32_t i = 0; auto file = segment ? segment->GetFileDescriptor(i) : nullptr; ++i) {
+        const bool isOpen = file->OpenFile(false);
+        files.emplace_back(std::move(file), isOpen);
+    }
+    // Where one is gone its channels are silent.
+    if (!files.empty() && std::ranges::none_of(files, &SoundFile::isOpen)) return host::kFailed;
     // A recorder writes all of them at once: one that alone lacks its end was cut off, and the others play on.
-    const bool isGrowing = std::ranges::all_of(files, [](const auto& file) { return file->IsGrowing(); });
+    const bool isGrowing =
+        std::ranges::all_of(files, [](const auto& sound) { return !sound.isOpen || sound.file->IsGrowing(); });
 
     const uint64_t width = uint64_t{handler.mSourceChannels} * handler.mBytesPerSample;
     uint64_t column = 0;
     bool hasSilence = false;
-    for (const auto& file : files) {
-        if (!file->OpenFile(false)) return host::kFailed;
+    for (const auto& [file, isOpen] : files) {
         const auto info = file->mTrackAudioInfo.Get();
         const uint64_t fileWidth = uint64_t{info->GetBytesPerSample()} * info->mNumChannels;
         if (fileWidth == 0 || column + fileWidth > width) break;
@@ -42,12 +50,13 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
         if (!isWhole) scratch.Allocate(fileWidth * count);
         uint8_t* const target = isWhole ? buffer : scratch.GetData();
         int32_t read = 0;
-        const int32_t result = file->ReadAudioData(start, ownCount, target, read);
+        const int32_t result =
+            isOpen ? file->ReadAudioData(start, ownCount, target, read) : MediaFileDescriptor::kSilenceInserted;
         hasSilence |= result == MediaFileDescriptor::kSilenceInserted;
         if (result != host::kNoError && result != MediaFileDescriptor::kSilenceInserted) return result;
         const auto got = static_cast<uint32_t>(read);
         const bool isCutOff = got < ownCount;
-        if (isGrowing || (isWhole && isCutOff)) {
+        if (isOpen && (isGrowing || (isWhole && isCutOff))) {
             count = std::min(count, got); // the rest may come yet
         } else {
             std::memset(target + fileWidth * got, 0, fileWidth * (count - got));
