@@ -144,6 +144,16 @@ TEST(CaptionPackets, CaptionsAreSoughtInSomeEditUnits) {
     EXPECT_FALSE(hasCaptions(8, "5"));
 }
 
+TEST(CaptionPackets, TheSearchEndsWhateverLengthAClipClaims) {
+    const AncClip clip({{{kOther}}});
+    VideoFormatInfo format;
+    format.mDuration = INT64_MAX;
+    format.mFrameRateNum = 25;
+    format.mFrameRateDen = 1;
+    clip.container->mSegments.front()->mVideoFile->SetVideoFormatInfo(format);
+    EXPECT_EQ(CaptionScan::Begin(clip.container), nullptr);
+}
+
 TEST(CaptionPackets, TheHostGetsCaptionsEditUnitByEditUnit) {
     const AncClip clip({{{kOther},
                          {kOther, kCEA708, kTextRow},

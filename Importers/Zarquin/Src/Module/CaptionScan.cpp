@@ -20,7 +20,7 @@ int64_t GetDistance(const ParentMediaContainer& clip) {
     for (const auto& piece : clip.mSegments) duration += clip.GetLength(*piece);
     const auto format = clip.mSegments.front()->GetVideoFileDescriptor()->mVideoFormat.Get();
     const int64_t longest = kSeconds * format->mFrameRateNum / std::max<int64_t>(format->mFrameRateDen, 1);
-    const int64_t distance = (duration + kLooks - 1) / kLooks;
+    const int64_t distance = duration / kLooks + (duration % kLooks != 0);
     return std::max<int64_t>(longest > 0 ? std::min(distance, longest) : distance, 1);
 }
 
