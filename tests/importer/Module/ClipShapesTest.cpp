@@ -159,6 +159,49 @@ TEST(ClipShapes, PicturesThatCannotBeShownTakeTheirSoundAndTimeWithThem) {
     ExpectCaptions(clip, kLeading);
 }
 
+TEST(ClipShapes, ACompressedStreamThatEndsInsideAGroupCanBeCopiedWhole) {
+    // Each shows a picture that is stored behind the last place that it shows.
+    const struct {
+        const char* clip;
+        int64_t indexed;
+        int64_t end; ///< of the clip, by its metadata
+        int64_t origin = 0;
+    } cases[] = {{"ntsc-non-drop.mxf", 18, 18},
+                 {"ntsc-non-drop.mxf", 28, 17, 7},
+                 {"h264-closed.h264", 16, 16},
+                 {"h264-closed.h264", 24, 14, 5}};
+    const HostedImporter importer;
+    for (const auto& test : cases) {
+        SCOPED_TRACE(testing::Message() << test.clip << ' ' << test.indexed);
+        const TemporaryFolder folder;
+        const Footage footage(test.clip, 30);
+        ClipOptions options = footage.options;
+        options.origin = test.origin;
+        options.duration = test.end;
+        options.index = IndexPlace::none;
+        OP1aWriter writer(folder / "clip.mxf", {}, options);
+        writer.Append(footage.units);
+        writer.File().StartPartition({.kind = PartitionKind::footer, .indexSID = 129});
+        writer.File().WriteIndex(writer.Index(0, test.indexed));
+        writer.File().Finish();
+
+        const DescribedClip clip(importer, folder / "clip.mxf");
+        ASSERT_LT(clip.information->videoDuration + test.origin, test.indexed);
+        host::FrameFormat format = clip.GetOwnFormat();
+        format.pixelFormat = MakePixelFormatName("_raw");
+        const HostedPlayer player(clip);
+        for (int64_t i = 0; i < test.indexed; ++i) {
+            EXPECT_EQ(player.Start(i, format), host::kNoError);
+            for (const auto& frame : {clip.GetPicture(i, format), player.WaitForPicture(i)}) {
+                ASSERT_TRUE(frame) << i;
+                const host::Picture& bytes = host::GetPicture(frame.get());
+                EXPECT_TRUE(std::ranges::equal(std::span(bytes.pixels.get(), bytes.byteSize), footage.units[i].bytes))
+                    << i;
+            }
+        }
+    }
+}
+
 // ---- Key frames and their groups
 
 TEST(ClipShapes, KeyFramesLookLikeTheOtherPicturesOfTheirGroup) {

@@ -129,6 +129,11 @@ public:
                                                       const DecoderStateMXF& state);
     /// Number of the picture wanted at a time in ticks, never beyond the last one that is stored.
     static int64_t GetFrameForTime(int64_t ticks, const DecoderStateMXF& state);
+    /// The same for a request, which may want a compressed frame behind those that the clip shows.
+    static int64_t GetWantedFrame(const host::SourceVideoRecord& record, const DecoderStateMXF& state);
+    /** Stored position of the last compressed frame in a clip of groups, which may lie behind the end of the clip: the
+     *  last pictures may need it. -1 where the length of the clip tells as much. */
+    static int64_t GetLastStoredFrame(const ParentMediaContainer& container);
     /// The settings that the host keeps for the clip; empty when there are none.
     static std::span<const uint8_t> GetSettings(const host::SourceVideoRecord& record);
     /// A layout that only a graphics processor can produce.

@@ -108,7 +108,7 @@ int32_t AsyncZarquin::OnInitiateAsyncIO(host::SourceVideoRecord& record) {
 
 int32_t AsyncZarquin::Initiate(const host::SourceVideoRecord& record) {
     if (!record.formats || record.formatCount < 1) return kRefused;
-    const int64_t frame = Zarquin::GetFrameForTime(record.time, *mDecoderState);
+    const int64_t frame = Zarquin::GetWantedFrame(record, *mDecoderState);
     ZEL_TRACE(kCategory, 8, "OnInitiateAsyncIO(), frame: " << frame);
     const Wanted wanted{record, mDecoderState->GetParentMediaContainer(), frame, mDecoderState->FindFrame(frame),
                         mDecoderState->GetEssenceDescriptor()};
@@ -191,7 +191,7 @@ bool AsyncZarquin::IsFastScrubClip() const {
 // ---- Giving them up
 
 int32_t AsyncZarquin::OnCancelAsyncIO(host::SourceVideoRecord& record) {
-    const int64_t frame = Zarquin::GetFrameForTime(record.time, *mDecoderState);
+    const int64_t frame = Zarquin::GetWantedFrame(record, *mDecoderState);
     ZEL_TRACE(kCategory, 8, "OnCancelAsyncIO(), frame: " << frame);
     const bool isInHostQueue = mUseHostQueue;
     if (!record.formats || record.formatCount < 1) return isInHostQueue ? host::kNoError : kRefused;

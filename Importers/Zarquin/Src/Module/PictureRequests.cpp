@@ -1,5 +1,8 @@
+#include "Clips/ParentMediaContainer.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/DecoderStateMXF.h"
+#include "FileModel/MediaFileDescriptor.h"
+#include "Index/IndexTable.h"
 #include "Module/Zarquin.h"
 #include "Quorbit/Quorbit.h"
 #include "host/HostRecords.h"
@@ -32,7 +35,7 @@ zelcore::utility::Guid Zarquin::MakeFrameIdentifier(const host::SourceVideoRecor
     uint8_t stateID[16];
     state.GetDecoderStateID().GuidToBytes(stateID);
     add(stateID);
-    add(GetFrameForTime(record.time, state));
+    add(GetWantedFrame(record, state));
     add(*record.formats);
     add(record.colorSpace);
     const auto settings = GetSettings(record);
@@ -46,6 +49,25 @@ int64_t Zarquin::GetFrameForTime(int64_t ticks, const DecoderStateMXF& state) {
     const int64_t last =
         state.GetDurationInFrames() - 1 + (essence && essence->IsLongGop() ? essence->mTrackOrigin : 0);
     return std::min(ticks / std::max<int64_t>(state.GetTicksPerFrame(), 1), last);
+}
+
+int64_t Zarquin::GetWantedFrame(const host::SourceVideoRecord& record, const DecoderStateMXF& state) {
+    const int64_t frame = GetFrameForTime(record.time, state);
+    const bool isCompressed = record.formats && record.formatCount > 0 &&
+                              IsHandedThrough(record.formats->pixelFormat) &&
+                              !IsDataPacket(record.formats->pixelFormat);
+    const auto container = isCompressed ? state.GetParentMediaContainer() : nullptr;
+    const auto essence = container ? container->mEssenceDescriptor.Get() : nullptr;
+    if (!essence || !essence->IsLongGop()) return frame;
+    const int64_t wanted = record.time / std::max<int64_t>(state.GetTicksPerFrame(), 1);
+    return std::max(frame, std::min(wanted, GetLastStoredFrame(*container)));
+}
+
+int64_t Zarquin::GetLastStoredFrame(const ParentMediaContainer& container) {
+    // The pieces of a split recording are as long as their card says.
+    const auto file = container.mSegments.size() == 1 ? container.mSegments.front()->GetVideoFileDescriptor() : nullptr;
+    const auto index = file ? file->GetIndexTable() : nullptr;
+    return index ? index->GetStoredDuration() - 1 : -1;
 }
 
 std::span<const uint8_t> Zarquin::GetSettings(const host::SourceVideoRecord& record) {

@@ -140,7 +140,8 @@ int32_t Zarquin::GetPicture(host::SourceVideoRecord& record, const PlaybackState
     // Compressed frames of groups are asked for by their stored position.
     const bool isStored = isHandedThrough && essence->IsLongGop();
     const int64_t hidden = isStored ? essence->mTrackOrigin : 0;
-    const int64_t frame = ClampToClip(wantedFrame - hidden, *state.mContainer) + hidden;
+    int64_t frame = ClampToClip(wantedFrame - hidden, *state.mContainer) + hidden;
+    if (isStored) frame = std::max(frame, std::min(wantedFrame, GetLastStoredFrame(*state.mContainer)));
     const auto segment =
         isStored ? state.mContainer->GetSegmentForPosition(frame) : state.mContainer->GetSegmentForFrame(frame);
     const auto file = segment ? segment->GetVideoFileDescriptor() : nullptr;
