@@ -165,7 +165,7 @@ V Layer(At& at, V c) {
     if (at.Option(3)) {
         const V scale = at.Option(1) && !Aware(at) ? at["prePostScale"] : 1, limits = at["contrastMinMax"];
         c = c * scale.x;
-        const double gain = at.Curves(3, 0.25, Signal(at, Luma(at, c)).x).w;
+        const double gain = at.Curves(3, 0.25, Signal(at, Luma(at, Max(c, Zero(at)))).x).w;
         c = c * Zones(at, c, limits.x, gain, gain) * scale.y;
     }
     return Decoded(at, Saturation(at, Encoded(at, c), 3, 0.75, 0));

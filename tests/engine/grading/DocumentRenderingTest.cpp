@@ -377,6 +377,12 @@ TEST_P(ThePanel, NeighboursAtBlackAndWhiteStayNeighboursInEveryWorkingSpace) {
     }
 }
 
+TEST_P(ThePanel, LessContrastOfASecondaryLeavesTheGlowOfDarkLampsSmooth) {
+    const Picture glow = Picture::Of(64, 1, [](int x, int) { return Color{0.1 + x / 320.0, -0.1, -0.1}; });
+    const Picture graded = Render(mEngine, *Make({{kKeyRange, "1,1,1"}, {kSecondaryContrast, "-40"}}), glow);
+    for (int x = 1; x < glow.width; ++x) EXPECT_NEAR(graded.At(x, 0)[0], graded.At(x - 1, 0)[0], 0.03) << x;
+}
+
 TEST_P(ThePanel, MoreSaturationTreatsClippedColoursLikeTheirNeighbours) {
     constexpr int kCodes = 8;
     const Picture yellows = Picture::Of(kCodes, 1, [](int x, int) {

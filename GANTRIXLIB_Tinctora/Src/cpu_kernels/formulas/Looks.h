@@ -105,7 +105,9 @@ GX_INLINE Pixel SecondaryLayerOf(Site s, bool aware, Pixel zero, Pixel one) {
     if (Option(s, kLayerWithTempTint)) c *= Parameter(s, kLayerTempTint);
     if (Option(s, kLayerWithContrast)) {
         if (hdr) c *= Parameter(s, kWheelsScale).x;
-        const Lanes gain = CurvesAt(s, 3, 0.25f, SignalOfGrey(s, aware, Dp3C(c, Parameter(s, kLayerLuma)))).w;
+        // Without what lies below black, which would take dark lamps across the step of the gain at 0.
+        const Lanes luma = Dp3C(Max(c, zero), Parameter(s, kLayerLuma));
+        const Lanes gain = CurvesAt(s, 3, 0.25f, SignalOfGrey(s, aware, luma)).w;
         // A clipped channel takes the gain of its colour, or clipped blue light would get an edge.
         c *= Cmp(c - zero, Parameter(s, kLayerContrastLimits).x, gain);
         if (hdr) c *= Parameter(s, kWheelsScale).y;
