@@ -13,7 +13,8 @@ public:
     ReadWatch();
     bool HasSeenFailure() const;
 
-    /// Part of every read. Also for those who wait for another thread's reads.
+    /// Part of every read, and of each opening that may succeed the next time. Also for those who wait for another
+    /// thread's reads.
     static void NoteFailure();
 
     /// Failures do not count while it lives: for files that hold nothing which is not known from elsewhere.

@@ -18,6 +18,12 @@ namespace {
 /// Lone surrogates, which no name in UTF-8 contains: they stand for the bytes 0x80 to 0xFF.
 constexpr char16_t kByteBase = 0xDC00;
 
+/// Whether a file that could not be opened may well open the next time: the process had no handle left, or a network
+/// volume did not answer.
+bool MayPass(int error) {
+    return error == EMFILE || error == ENFILE || error == EIO || error == ESTALE || error == ETIMEDOUT;
+}
+
 } // namespace
 
 std::string ToSystemPath(std::u16string_view path) {
@@ -62,7 +68,10 @@ int OpenRegularFile(const std::u16string& path, int flags) {
     if (isWritten && stat(name.c_str(), &status) == 0 && IsWriteProtected(status)) return -1;
     // Without waiting: opening a pipe would last until somebody writes to it.
     const int descriptor = open(name.c_str(), flags | O_CLOEXEC | O_NONBLOCK, kReadAndWriteForAll);
-    if (descriptor < 0) return -1;
+    if (descriptor < 0) {
+        if (!isWritten && MayPass(errno)) ReadWatch::NoteFailure();
+        return -1;
+    }
     if (fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode)) return descriptor;
     close(descriptor);
     return -1;

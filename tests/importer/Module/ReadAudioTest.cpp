@@ -19,6 +19,8 @@
 #include <fstream>
 #include <list>
 #include <random>
+#include <sys/resource.h>
+#include <unistd.h>
 
 namespace ReadAudioTest {
 using namespace Zarquin;
@@ -145,6 +147,23 @@ TEST(ReadAudio, OthersPlayOnWhereASoundFileWasCutOff) {
     EXPECT_EQ(end[1], static_cast<int16_t>(kSamplesOfFile - 4 + 1000) / 32768.f);
 }
 
+/// While it lives the process can open so many files and no more.
+class FreeHandles {
+public:
+    explicit FreeHandles(int count) {
+        getrlimit(RLIMIT_NOFILE, &mBefore);
+        std::vector<int> taken;
+        for (int i = 0; i < count; ++i) taken.push_back(dup(STDOUT_FILENO));
+        const rlimit limit{static_cast<rlim_t>(taken.back()) + 1, mBefore.rlim_max};
+        for (const int handle : taken) close(handle);
+        setrlimit(RLIMIT_NOFILE, &limit);
+    }
+    ~FreeHandles() { setrlimit(RLIMIT_NOFILE, &mBefore); }
+
+private:
+    rlimit mBefore;
+};
+
 TEST(ReadAudio, OthersPlayOnWhereASoundFileIsGone) {
     const HostedImporter importer;
     const test_support::TemporaryFolder folder;
@@ -160,6 +179,13 @@ TEST(ReadAudio, OthersPlayOnWhereASoundFileIsGone) {
     EXPECT_EQ(clip.Open(), host::kNoError);
     expect({100, 0, 2100, 3100});
     std::filesystem::rename(folder / "away", SoundFile(folder, 1));
+    expect({100, 1100, 2100, 3100});
+
+    EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+    {
+        const FreeHandles two(2);
+        EXPECT_THROW(clip.ReadSound(0, 1), std::runtime_error) << "the other files are there";
+    }
     expect({100, 1100, 2100, 3100});
 
     EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);

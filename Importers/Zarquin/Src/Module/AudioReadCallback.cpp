@@ -1,6 +1,7 @@
 #include "Audio/AudioHandler.h"
 #include "Clips/ParentMediaContainer.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "HSX/ReadWatch.h"
 #include "Module/Zarquin.h"
 #include "Sorvane/Sorvane.h"
 #include "zelcore/Memory.h"
@@ -27,7 +28,9 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
     };
     std::vector<SoundFile> files;
     for (int32_t i = 0; auto file = segment ? segment->GetFileDescriptor(i) : nullptr; ++i) {
+        const HSX::ReadWatch reads;
         const bool isOpen = file->OpenFile(false);
+        if (!isOpen && reads.HasSeenFailure()) return host::kFailed; // it may open the next time
         files.emplace_back(std::move(file), isOpen);
     }
     // Where one is gone its channels are silent.
