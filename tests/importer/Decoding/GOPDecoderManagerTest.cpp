@@ -318,7 +318,7 @@ TEST(GOPDecoderManagerThreads, CancelsSpareWhoWaitsAndFreeTheFile) {
     for (int64_t frame = 0; frame < kFrames; frame += kGroup) EXPECT_TRUE(clip->RequestFrame(frame));
     auto waiting = std::async(std::launch::async, [&] { return clip->FetchFrame(kGroup + 1) != nullptr; });
     auto& manager = clip->file->GetGOPDecoderManager();
-    manager.CancelFrame(0, clip->GetSize());
+    manager.CancelFrame(0, clip->GetSize(), clip->GetHostFrames().GetIdentifier());
     manager.CancelAllFrames();
     busy.Release();
     EXPECT_TRUE(waiting.get());
@@ -345,7 +345,7 @@ TEST(GOPDecoderManagerThreads, AStormOfRequestsLeavesNothingBehind) {
                     manager.CancelAllFrames();
                     break;
                 case 2:
-                    manager.CancelFrame(frame, clip->GetSize());
+                    manager.CancelFrame(frame, clip->GetSize(), clip->GetHostFrames().GetIdentifier());
                     break;
                 case 3:
                     EXPECT_TRUE(clip->RequestFrame(frame, true));

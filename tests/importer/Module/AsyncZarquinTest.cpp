@@ -374,6 +374,18 @@ TEST(AsyncZarquin, NamesAKeyFrameToShowWhileScrubbing) {
     }
 }
 
+TEST(AsyncZarquin, CancelledDataLeaveThePicturesBesideThemToCome) {
+    const HostedImporter importer;
+    const DescribedClip clip(importer, test_support::Clip("h264-open.mxf"));
+    const HostedPlayer player(clip);
+    const host::FrameFormat own = clip.GetOwnFormat(), data{own.width, own.height, MakePixelFormatName("@ANC")};
+    constexpr int64_t kAhead = 16;
+    for (int64_t frame = 0; frame < kAhead; ++frame) ASSERT_EQ(player.Start(frame, own), host::kNoError);
+    for (int64_t frame = 0; frame < kAhead; ++frame) player.Cancel(frame, data);
+    for (int64_t frame = 0; frame < kAhead; ++frame)
+        EXPECT_TRUE(player.WaitForPicture(frame, std::chrono::seconds(5))) << frame;
+}
+
 TEST(AsyncZarquinThreads, RequestsCancelsAndFlushesLeaveTheClipInOrder) {
     const HostedImporter importer;
     for (const char* name : {"ntsc-non-drop.mxf", "h264-open.mxf", "dv25.mxf"}) {

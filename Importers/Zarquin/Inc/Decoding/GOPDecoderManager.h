@@ -3,6 +3,7 @@
 #include "Decoding/GOPDecoder.h"
 #include "Decoding/PictureWork.h"
 #include "host/QPix.h"
+#include "zelcore/Guid.h"
 #include "zelcore/Threads.h"
 
 #include <cstdint>
@@ -36,8 +37,8 @@ public:
                        const std::shared_ptr<MediaFileDescriptor>& file,
                        const std::shared_ptr<EssenceDescriptor>& essence, std::span<const uint8_t> settings,
                        const VmSDKGuid& colorSpace, bool partialDecode, QPixHandle* picture = nullptr);
-    /// Requests for which somebody waits are not cancelled.
-    void CancelFrame(int64_t frame, FrameSize size);
+    /// Requests for which somebody waits are not cancelled. `hostFrames` identifies where the frame would have gone.
+    void CancelFrame(int64_t frame, FrameSize size, const zelcore::utility::Guid& hostFrames);
     void CancelAllFrames();
     /// From now on only what was asked for is decoded, until somebody asks again.
     void EndWorkForLater();

@@ -227,8 +227,9 @@ bool GOPDecoderManager::HasWaiter() {
     return std::ranges::any_of(CollectDecoders(), [](const Decoder& decoder) { return decoder->HasWaiter(); });
 }
 
-void GOPDecoderManager::CancelFrame(int64_t frame, FrameSize size) {
-    for (const Decoder& decoder : CollectDecoders()) decoder->CancelFrameInGOP(frame, size);
+void GOPDecoderManager::CancelFrame(int64_t frame, FrameSize size, const zelcore::utility::Guid& hostFrames) {
+    for (const Decoder& decoder : CollectDecoders())
+        if (decoder->GetHostFrames().GetIdentifier() == hostFrames) decoder->CancelFrameInGOP(frame, size);
 }
 
 void GOPDecoderManager::CancelAllFrames() {

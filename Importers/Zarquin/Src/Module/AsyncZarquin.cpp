@@ -198,11 +198,11 @@ int32_t AsyncZarquin::OnCancelAsyncIO(host::SourceVideoRecord& record) {
     const auto segment = mDecoderState->GetParentMediaContainer()->GetSegmentForFrame(frame);
     const auto file = segment ? segment->GetVideoFileDescriptor() : nullptr;
     const auto [width, height, pixelFormat] = *record.formats;
-    if (file && isInHostQueue) {
-        const Importer::HostFrames frames(mDecoderState->GetImporterID(),
-                                          Importer::CopySettings(Zarquin::GetSettings(record)), record.colorSpace);
-        file->GetGroupsInFlight().Cancel({frame, width, height, frames.GetIdentifier()});
-    }
+    // Data packets and compressed frames come through the queue alone. The picture beside them may still be wanted.
+    const bool isOfGroup = file && !Zarquin::IsHandedThrough(pixelFormat);
+    const Importer::HostFrames frames(mDecoderState->GetImporterID(),
+                                      Importer::CopySettings(Zarquin::GetSettings(record)), record.colorSpace);
+    if (isOfGroup && isInHostQueue) file->GetGroupsInFlight().Cancel({frame, width, height, frames.GetIdentifier()});
 
     // Key frames of a clip go there also when its other frames do not.
     if (const auto queue = GetDecodeQueue()) {
@@ -211,7 +211,7 @@ int32_t AsyncZarquin::OnCancelAsyncIO(host::SourceVideoRecord& record) {
         queue->Cancel(identifier);
     }
     if (isInHostQueue) return host::kNoError;
-    if (file) file->GetGOPDecoderManager().CancelFrame(frame, {width, height});
+    if (isOfGroup) file->GetGOPDecoderManager().CancelFrame(frame, {width, height}, frames.GetIdentifier());
     return host::kNoError;
 }
 
