@@ -94,7 +94,7 @@ bool IsMadeByDecompressor(VmPixelFormat format) {
 
 /// Codes stay what they are in the stream, so the picture tells their meaning, whatever the name of its format says.
 zelmediatypes::PixelFormat GetPictureFormat(const FrameToDecode& frame, const DecoderStateParameters& stream) {
-    using zelmediatypes::PixelAttribute::kInterlacedChroma;
+    using namespace zelmediatypes::PixelAttribute;
     constexpr uint64_t kFields = uint64_t{kInterlacedChroma} << 32;
     auto format = QB::SDKToBEPixelFormat(frame.mPixelFormat);
     const auto codes = ReadColorRules(stream.mProperties).mCodeAttributes;
@@ -102,8 +102,9 @@ zelmediatypes::PixelFormat GetPictureFormat(const FrameToDecode& frame, const De
         zelmediatypes::GetPlaneLayout(static_cast<uint32_t>(format >> 32), 2, 2).planes > 1;
     if (hasSharedChromaRows && codes.value_or(0) & kInterlacedChroma) format |= kFields;
     if (frame.mSize.height != static_cast<int32_t>(stream.mHeight)) format &= ~kFields; // scaled rows mix them
+    if (!codes) return format;
     const bool becomesRec709 = stream.mHDRConversion != HDRConversion::none && !frame.mKeepHDR;
-    return codes && !becomesRec709 ? zelmediatypes::WithCodeAttributes(format, *codes) : format;
+    return zelmediatypes::WithCodeAttributes(format, becomesRec709 ? *codes & kVideoRange : *codes);
 }
 
 host::QPixReference MakePicture(const FrameToDecode& frame, const DecoderStateParameters& stream) {

@@ -310,6 +310,27 @@ TEST(DecoderState, PicturesOfAnotherHeightHaveNoFields) {
     }
 }
 
+TEST(DecoderState, PicturesTellWhatTheirCodesMean) {
+    using namespace zelmediatypes::PixelAttribute;
+    constexpr uint32_t kMeaning = kVideoRange | kRec601 | kRec2020;
+    const AddedDecompressor added(kCodec, kSoftware, [] { return std::make_shared<NiceDecompressor>(); });
+    DecoderStateParameters stream = MakeStream();
+    stream.mProperties.SetValue("DecoderParameter_CodeAttributes", static_cast<int32_t>(kVideoRange | kRec2020));
+    stream.mHDRConversion = HDRConversion::pq;
+    const auto state = DecoderState::Create(stream, kImporter);
+    for (const VmPixelFormat format :
+         {MakePixelFormatName("v210"), MakePixelFormatName("v211"), MakePixelFormatName("v21f")})
+        for (const auto& [keepHDR, meaning] : {std::pair(true, kVideoRange | kRec2020), {false, kVideoRange}}) {
+            FrameToDecode frame = MakeFrame();
+            frame.mPixelFormat = format;
+            frame.mKeepHDR = keepHDR;
+            QPixHandle decoded = nullptr;
+            ASSERT_TRUE(state->DecodeFrame(decoded, frame, false));
+            const host::QPixReference picture(decoded);
+            EXPECT_EQ(static_cast<uint32_t>(host::GetPicture(decoded).pixelFormat >> 32) & kMeaning, meaning) << format;
+        }
+}
+
 TEST(DecoderState, NeedsImporterSizeAndKnownCompression) {
     DecoderStateParameters stream = MakeStream();
     EXPECT_TRUE(DecoderState::Create(stream, kImporter));
