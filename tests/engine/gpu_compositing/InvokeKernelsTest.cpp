@@ -127,7 +127,7 @@ TEST(InvokeKernels, AreRefusedWhatTheyCannotDo) {
     size_t withTable = 0;
     for (const SGxKernelCase& kernel : GxGetKernelCases()) withTable += !call.Run({kernel.pcName});
     EXPECT_EQ(withTable, 17u);
-    EXPECT_EQ(call.record.launches.size(), 72u - 17);
+    EXPECT_EQ(call.record.launches.size(), GxGetKernelCases().size() - withTable);
     call.destination = call.MakeFrame(21);
     EXPECT_FALSE(call.Run({"Linearize"})) << "it would read beyond the source";
 }
