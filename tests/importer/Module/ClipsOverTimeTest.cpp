@@ -13,6 +13,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <fstream>
 #include <functional>
 #include <future>
 #include <optional>
@@ -162,6 +163,27 @@ TEST(ClipsOverTime, ARecordingHasALengthBeforeItsIndex) {
         for (const auto& clip : clips) EXPECT_EQ(clip->DescribeAgain(), host::kNoError);
     }
     settings.RemoveEntry("host.GrowingFileInterval");
+}
+
+TEST(ClipsOverTime, AClipLooksTheSameOnceItsCopyIsWhole) {
+    const HostedImporter importer;
+    const TemporaryFolder folder;
+    const Footage footage("h264-full-range.h264", 6);
+    const std::string whole = folder / "clip.mxf", copy = folder / "copy.mxf";
+    WriteOP1a(whole, footage.units, {}, footage.options);
+    const auto half = static_cast<int64_t>(std::filesystem::file_size(whole) / 2);
+    std::filesystem::copy_file(whole, copy);
+    std::filesystem::resize_file(copy, half);
+    DescribedClip clip(importer, copy);
+    std::ifstream rest(whole, std::ios::binary);
+    rest.seekg(half);
+    std::ofstream(copy, std::ios::binary | std::ios::app) << rest.rdbuf();
+    ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+    const auto getMeaning = [](const DescribedClip& described) {
+        const auto picture = described.GetPicture(0, described.GetOwnFormat());
+        return picture ? host::GetPicture(picture.get()).pixelFormat : 0;
+    };
+    EXPECT_EQ(getMeaning(clip), getMeaning(DescribedClip(importer, whole)));
 }
 
 TEST(ClipsOverTime, AWriterMayPause) {

@@ -112,6 +112,8 @@ int32_t Zarquin::GetVideoSourceInfo(size_t segment, host::FileInformationRecord&
     uint32_t bodySID = 0;
     const HSX::ReadWatch reads;
     const auto metadata = file->GetPartitionMetadata();
+    const auto oldIndex = file->GetIndexTable();
+    const bool hadNoFrames = oldIndex && oldIndex->GetDuration() == 0;
     const auto essence =
         FindEssenceDescriptor(CreateEssenceDescriptorPrototypes(mStdParms), metadata, record.video, bodySID, support);
     if (reads.HasSeenFailure()) return host::kCannotOpenFile;
@@ -132,6 +134,9 @@ int32_t Zarquin::GetVideoSourceInfo(size_t segment, host::FileInformationRecord&
     int64_t duration = essence->mDuration;
     if (format.mLongGOP && !(essence->mStreamFlags & EssenceDescriptor::kProxy)) {
         duration = IndexFrames(*file, bodySID, *essence, isFirst);
+        // The codec looks at the first frame, which the index of a file that had just begun didn't know.
+        if (hadNoFrames && file->GetIndexTable()->GetDuration() != 0)
+            return GetVideoSourceInfo(segment, record, format, startTimecode);
         // Nothing tells where the pictures lie, and nothing will. Other pieces of a split recording still play.
         const bool isWhole = mContainer->mSegments.size() == 1 && file->HasFooter();
         if (isWhole && file->GetIndexTable()->GetDuration() == 0) return host::kCannotOpenFile;
