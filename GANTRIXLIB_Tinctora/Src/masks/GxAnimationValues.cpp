@@ -137,7 +137,8 @@ void CGxAnimation::ComputeKeyReductionErrors(std::span<const CGxAnimation* const
         errors[cheapest->key] = cheapest->cost;
         left.erase(cheapest);
         for (CGxAnimation& copy : copies) copy.DeleteKey(uint32_t(position));
-        for (const size_t neighbour : {position - 1, position})
-            if (neighbour < left.size() && left[neighbour].cost != DBL_MAX) left[neighbour].cost = costAt(neighbour);
+        // Two on each side: a key counts what its neighbours' tangents do to the segments behind them.
+        for (size_t near = position - std::min<size_t>(position, 2); near < std::min(position + 2, left.size()); ++near)
+            if (left[near].cost != DBL_MAX) left[near].cost = costAt(near);
     }
 }

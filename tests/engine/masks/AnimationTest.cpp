@@ -156,6 +156,18 @@ TEST(Animation, ReductionFreesAStraightLineAndKeepsACorner) {
     EXPECT_EQ(kept("1@0;1!@5;1@9e8", false), "K..");
 }
 
+TEST(Animation, ReductionKeepsItsToleranceWhereAStillCurveStartsToMove) {
+    constexpr int kStill = 50, kEnd = 75;
+    CGxAnimation curve;
+    for (int t = 0; t <= kEnd; ++t) curve.nSetKey(2 * std::max(t - kStill, 0), t, 1);
+    std::vector<double> errors;
+    curve.ComputeKeyReductionErrors(errors, 1, true);
+    for (size_t key = errors.size(); key-- > 0;)
+        if (errors[key] < DBL_MAX) curve.DeleteKey(uint32_t(key));
+    EXPECT_LT(curve.nGetKeyCount(), 10u);
+    for (int t = 0; t <= kEnd; ++t) EXPECT_NEAR(curve.fEvaluate(t), 2 * std::max(t - kStill, 0), 1) << t;
+}
+
 TEST(SearchByTime, FindsWhatEachModeAsksFor) {
     const double times[] = {1, 2, 2, 3};
     const double* const elements[] = {times, times + 1, times + 2, times + 3};
