@@ -93,7 +93,8 @@ void Engine::SetRenderGeometry(const VideoFrameRef& frame, int32_t sequenceId, d
     const double frameAspect = frame->GetPixelAspectRatio().ToDouble();
     const zelmediatypes::Point origin = frame->GetOrigin();
     mGeometry = {sequence->fPixelAspect / frameAspect * width, height,
-                 -pixelSize * ((frameAspect - sequence->fPixelAspect) * width * 0.5 + origin.x * frameAspect),
+                 -pixelSize * ((frameAspect - sequence->fPixelAspect) * width * 0.5 + origin.x * frameAspect) /
+                     sequence->fPixelAspect,
                  -pixelSize * origin.y};
 }
 

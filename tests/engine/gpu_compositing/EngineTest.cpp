@@ -249,7 +249,7 @@ TEST_F(GpuEngine, TheSequencePlacesTheFrameAndItsMasks) {
         return std::array{width, height, x, y};
     };
     const std::array<double, 4> kFrameAlone = {kWidth, kHeight, 0, 0};
-    EXPECT_EQ(place(wide.GetId(), 2, {2, 1}), (std::array{37.5, 30., -37., -4.}));
+    EXPECT_EQ(place(wide.GetId(), 2, {2, 1}), (std::array{37.5, 30., -37 / 1.5, -4.}));
     EXPECT_EQ(place(scene.sequence, 2, {2, 1}), kFrameAlone);
     EXPECT_EQ(place(-1, 2, {2, 1}), kFrameAlone);
     host::SuiteRegistry::SetRefused(host::SequenceInfoSuite::kName, true);
