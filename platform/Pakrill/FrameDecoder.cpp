@@ -88,14 +88,21 @@ AVFrame* FrameDecoder::Decode(const void* data, uint64_t size) {
     if (!mFrame) mFrame.reset(av_frame_alloc());
     if (data) size = CutAtLostBytes({static_cast<const uint8_t*>(data), size}, mSettings.mCodec).size();
     AVPacket* packet = MakePacket(data, size);
-    if (!mContext || !mFrame || !packet || avcodec_send_packet(mContext.get(), packet) < 0) return nullptr;
-    int result = avcodec_receive_frame(mContext.get(), mFrame.get());
+    if (!mContext || !mFrame || !packet) return nullptr;
+    int result = avcodec_send_packet(mContext.get(), packet);
+    if (result >= 0) result = avcodec_receive_frame(mContext.get(), mFrame.get());
     if (result == AVERROR(EAGAIN)) { // the decoder waits for a picture that could be shown before this one
         avcodec_send_packet(mContext.get(), nullptr);
         result = avcodec_receive_frame(mContext.get(), mFrame.get());
         avcodec_flush_buffers(mContext.get());
     }
-    if (result < 0 || HasHoles(*mFrame)) return nullptr;
+    if (result < 0 || HasHoles(*mFrame)) {
+        if (mSettings.mCodec == AV_CODEC_ID_H264) { // the damage would show in the next picture, flushed or not
+            mContext.reset();
+            Open(mSettings);
+        }
+        return nullptr;
+    }
     mFrame->format = GetPlainFormat(mFrame->format);
     return mFrame.get();
 }

@@ -52,9 +52,25 @@ bool Pack(const AVFrame& frame, uint8_t* pixels, int rowBytes) {
     return true;
 }
 
+/** Whether blocks of the picture are missing: the decoder makes rubbish of their zeros without a word. A written block
+ *  begins with its identifier. Some sizes leave whole sequences without a picture. */
+bool HasHoles(const uint8_t* frame, uint32_t size) {
+    constexpr uint32_t kBlock = 80, kBlocks = 150, kFirst = 6, kAudioEvery = 16;
+    constexpr uint8_t kZeros[kBlock] = {};
+    for (const uint8_t* end = frame + size; end - frame >= kBlock * kBlocks; frame += kBlock * kBlocks) {
+        uint32_t empty = 0, written = 0;
+        for (uint32_t i = kFirst; i < kBlocks; ++i)
+            if ((i - kFirst) % kAudioEvery != 0)
+                ++(std::memcmp(frame + i * kBlock, kZeros, kBlock) == 0 ? empty : written);
+        if (empty && written) return true;
+    }
+    return false;
+}
+
 } // namespace
 
 DVPicture DecodeDVFrame(const void* bytes, const zelmediatypes::DVFormat& format) {
+    if (HasHoles(static_cast<const uint8_t*>(bytes), format.bytes)) return {};
     const Owned<AVFrame> frame = Decode(bytes, format.bytes);
     if (!frame || frame->width != format.width || frame->height != format.height) return {};
     const bool isRec601 = zelmediatypes::GetProperties(format) & zelmediatypes::PixelAttribute::kRec601;

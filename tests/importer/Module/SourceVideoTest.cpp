@@ -4,6 +4,7 @@
 #include "host/HostRecords.h"
 #include "importer/support/HostedClip.h"
 #include "mxf/testing/MxfTestWriter.h"
+#include "support/DamagedClips.h"
 #include "support/FfmpegStream.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
@@ -178,6 +179,26 @@ TEST(SourceVideo, FormatsThatAreNoPictureBringWhatTheyStandFor) {
     EXPECT_EQ(std::vector(bytes.pixels.get(), bytes.pixels.get() + bytes.byteSize), packet);
 
     EXPECT_FALSE(get("@ANC"_format));
+}
+
+TEST(SourceVideo, ADamagedPictureIsRefusedAndTheNextIsRight) {
+    const HostedImporter importer;
+    for (const char* name : {"avci100.mxf", "dv50.mxf"}) {
+        SCOPED_TRACE(name);
+        const test_support::TemporaryFolder folder;
+        const std::string source = test_support::Clip(name);
+        const auto frame = test_support::ReadFfmpegStream(source, 4).packets[3];
+        // AVC-Intra fills the rest of its frames with zeros.
+        test_support::CopyWithDamage(source, folder / "damaged.mxf", std::span(frame).first(frame.size() / 8 * 5),
+                                     test_support::Damage::lostEnd);
+        const DescribedClip whole(importer, source), damaged(importer, folder / "damaged.mxf");
+        host::FrameFormat format = whole.GetOwnFormat();
+        format.pixelFormat = MakePixelFormatName("bgra");
+        EXPECT_FALSE(damaged.GetPicture(3, format));
+        const auto expected = whole.GetPicture(4, format), next = damaged.GetPicture(4, format);
+        ASSERT_TRUE(expected && next);
+        EXPECT_TRUE(ToBGRA(host::GetPicture(next.get())) == ToBGRA(host::GetPicture(expected.get())));
+    }
 }
 
 TEST(SourceVideo, AQuietClipDeliversPicturesAgain) {
