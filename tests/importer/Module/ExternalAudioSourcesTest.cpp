@@ -66,6 +66,8 @@ TEST(ExternalAudioSources, SamplesLieInFilesOfTheirOwn) {
         const uint32_t size = row.bits / 8;
         for (uint32_t i = 0; i < 100; ++i)
             ASSERT_EQ(static_cast<uint8_t>(read[i] >> 24), static_cast<uint8_t>(samples[(200 + i) * size + size - 1]));
+        std::filesystem::remove(folder / "SOUND.pcm");
+        EXPECT_FALSE(files[0]->OpenFile(false));
     }
 }
 

@@ -11,8 +11,7 @@ namespace Zarquin {
 using zelcore::threads::ScopedLock;
 
 bool MediaFileDescriptorExternalSource::OpenFile(bool) {
-    if (zelcore::utility::FileUtils::FileOrDirExists(mFilePath)) mIsOpen = true;
-    return mIsOpen;
+    return mIsOpen = zelcore::utility::FileUtils::FileOrDirExists(mFilePath);
 }
 
 bool MediaFileDescriptorExternalSource::CloseFile() {
