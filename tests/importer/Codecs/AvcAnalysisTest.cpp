@@ -65,6 +65,14 @@ TEST(AvcAnalysis, SettlesRangeBetweenStreamMetadataAndLogCurve) {
     EXPECT_FALSE(Offers(*log, "@AVC"_format));
     EXPECT_TRUE(log->mAnalysisText.ends_with(u"Gamma: S-Gamut3/S-Log3\n"));
     EXPECT_FALSE(Parameter<bool>(*log, "DecoderParameter_DecodeToFullRange"));
+
+    // Some writers count the codes, where others name the last one.
+    for (const uint32_t range : {1023, 1024}) {
+        const auto options = Coding(kUnconstrained, [&](Set& s) { s.Put("ColorRange", range); });
+        const auto full = Describe(MakeClip(options, AvcAccessUnit(kFullRange10Bit, false, 8)));
+        EXPECT_FALSE(full->GetInterpretAsLegalRange()) << range;
+        EXPECT_EQ(full->mPixelFormat, "v21f"_format) << range;
+    }
 }
 
 TEST(AvcAnalysis, NeedsTheFrameSizeOfAvidFiles) {

@@ -13,6 +13,7 @@
 #include "zelcore/Strings.h"
 
 #include <algorithm>
+#include <bit>
 #include <iterator>
 #include <string_view>
 
@@ -154,7 +155,11 @@ bool AVCIEssenceDescriptor::Analyze() {
 }
 
 void AVCIEssenceDescriptor::ChooseRangeAndFormat(uint32_t gamma) {
-    const bool isFullInMetadata = IsMetadataFullRange();
+    // Some writers count the codes, where others name the last one. Sony's cameras claim full range wrongly.
+    const auto* cdci = GetPictureDescriptorAs<Structural::CDCIEssenceDescriptor>();
+    const bool countsAllCodes =
+        cdci && !IsSonyFile(*mFileContext) && std::has_single_bit(ValueOr(cdci->colorRange(), uint32_t{0}));
+    const bool isFullInMetadata = countsAllCodes || IsMetadataFullRange();
     mInterpretAsLegalRange = mBitstreamFullRange && !isFullInMetadata && gamma == kNoSonyGamma;
     if (mInterpretAsLegalRange) mDecoderParameters.SetValue("DecodeParameter_InterpretClipAsLegalRange", true);
     const bool full = (isFullInMetadata || gamma != kNoSonyGamma) && mBitstreamFullRange;
