@@ -98,7 +98,9 @@ void JPEG2000Decompressor::ReadProperties(const zelcore::proplist::PropList& pro
 
 AVFrame* JPEG2000Decompressor::DecodeFrame(const void* data, uint64_t size) {
     const std::span bytes(static_cast<const uint8_t*>(data), size);
-    const size_t second = mFieldType == kProgressive ? size : FindCodestream(bytes, FindCodestream(bytes, 0) + 1);
+    const size_t first = FindCodestream(bytes, 0);
+    if (first == size) return nullptr; // the decoder would answer with an older picture
+    const size_t second = mFieldType == kProgressive ? size : FindCodestream(bytes, first + 1);
     AVFrame* frame = second >= size ? mDecoder.Decode(data, size) : WeaveFields(bytes, second);
     if (!frame) return nullptr;
     frame->format = FindNamedFormat(static_cast<AVPixelFormat>(frame->format));

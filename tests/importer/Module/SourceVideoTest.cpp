@@ -183,17 +183,24 @@ TEST(SourceVideo, FormatsThatAreNoPictureBringWhatTheyStandFor) {
 
 TEST(SourceVideo, ADamagedPictureIsRefusedAndTheNextIsRight) {
     const HostedImporter importer;
-    for (const char* name : {"avci100.mxf", "dv50.mxf"}) {
-        SCOPED_TRACE(name);
+    const struct {
+        const char* clip;
+        double share; ///< of the frame's bytes, that of which is lost
+        test_support::Damage damage;
+    } cases[] = {{"avci100.mxf", 0.625, test_support::Damage::lostEnd}, // the rest is filled with zeros anyway
+                 {"dv50.mxf", 0.625, test_support::Damage::lostEnd},
+                 {"jpeg2000.mxf", 0.02, test_support::Damage::lostWhole}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.clip);
         const test_support::TemporaryFolder folder;
-        const std::string source = test_support::Clip(name);
+        const std::string source = test_support::Clip(test.clip);
         const auto frame = test_support::ReadFfmpegStream(source, 4).packets[3];
-        // AVC-Intra fills the rest of its frames with zeros.
-        test_support::CopyWithDamage(source, folder / "damaged.mxf", std::span(frame).first(frame.size() / 8 * 5),
-                                     test_support::Damage::lostEnd);
+        const auto size = static_cast<size_t>(test.share * static_cast<double>(frame.size()));
+        test_support::CopyWithDamage(source, folder / "damaged.mxf", std::span(frame).first(size), test.damage);
         const DescribedClip whole(importer, source), damaged(importer, folder / "damaged.mxf");
         host::FrameFormat format = whole.GetOwnFormat();
         format.pixelFormat = MakePixelFormatName("bgra");
+        for (const int64_t frame : {0, 1, 2}) EXPECT_TRUE(damaged.GetPicture(frame, format)); // a decoder may keep them
         EXPECT_FALSE(damaged.GetPicture(3, format));
         const auto expected = whole.GetPicture(4, format), next = damaged.GetPicture(4, format);
         ASSERT_TRUE(expected && next);
