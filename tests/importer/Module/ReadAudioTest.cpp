@@ -190,6 +190,7 @@ TEST(ReadAudio, OthersPlayOnWhereASoundFileIsGone) {
 
     EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
     for (int i = 0; i < kSoundFiles; ++i) std::filesystem::remove(SoundFile(folder, i));
+    EXPECT_EQ(clip.Open(), host::kNoError) << "for its pictures";
     EXPECT_THROW(clip.ReadSound(0, 1), std::runtime_error);
 }
 

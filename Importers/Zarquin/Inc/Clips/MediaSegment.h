@@ -21,8 +21,7 @@ public:
     MediaSegment() = default;
     MediaSegment(std::u16string path, int64_t start, int64_t duration);
 
-    /** Opens the video file at the path and, when it was open before, the sound files. False when the video file cannot
-     *  be opened, or none of the sound files. */
+    /// Opens the video file at the path and, when it was open before, the sound files. False without the video file.
     bool OpenFiles(const std::u16string& path);
     bool CloseFiles(); ///< always true
     /// Gives up the file handles and keeps the descriptors, which open again when they are read.

@@ -16,10 +16,10 @@ bool MediaSegment::OpenFiles(const std::u16string& path) {
         return mVideoFile->OpenFile(false);
     }
     if (!mVideoFile->OpenFile(false)) return false;
-    const auto audioFiles = mAudioFiles.Get();
-    const auto missing =
-        std::ranges::count_if(*audioFiles, [](const auto& file) { return file && !file->OpenFile(false); });
-    return missing == 0 || missing < std::ssize(*audioFiles);
+    // Pictures play also without their sound.
+    for (const auto& file : *mAudioFiles.Get())
+        if (file) file->OpenFile(false);
+    return true;
 }
 
 template <class Operation>
