@@ -70,7 +70,7 @@ V Line(At& at, int dx, int dy, int nReach, V least = -HUGE_VAL, int nComponent =
 V Day2NiteH(At& at) {
     V result;
     for (int k = 0; k < 2; ++k) {
-        const V b = Line(at, 1, 0, 4, -HUGE_VAL, k);
+        const V b = Line(at, 1, 0, 4, 0, k);
         const double l = Dot3(b, 0.5);
         const V xyz = Times(Mix(b, 1.5 * b * l + 0.5 * l * l, at["bleachBypass"]), {0.5149, 0.3244, 0.1607},
                             {0.2654, 0.6704, 0.0642}, {0.0248, 0.1248, 0.8504});

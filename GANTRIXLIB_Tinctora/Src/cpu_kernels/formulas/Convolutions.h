@@ -30,7 +30,8 @@ GX_INLINE Pixel OverRangeGlowV(Site s) {
 
 enum { kDay2NiteBleach = kShortReach + 1 };
 GX_INLINE Lanes BlurredNightVision(Site s, int component) {
-    const Pixel blurred = AnyLineSum(s, 1, 0, kShortReach, component, false, 0.0f);
+    // What lies below black is no light: the formulas would make it bright.
+    const Pixel blurred = AnyLineSum(s, 1, 0, kShortReach, component, true, 0.0f);
     const Lanes l = 0.5f * (blurred.x + blurred.y + blurred.z);
     const Pixel bleached = 2.0f * Mad(0.75f, blurred * l - l * l, l * l);
     const Pixel xyz = NightXyz(Lrp(Parameter(s, kDay2NiteBleach), bleached, blurred));
