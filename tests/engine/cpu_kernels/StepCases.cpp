@@ -149,7 +149,8 @@ const Cases kCases = [] {
         {"GANTRIX.GainOffset", KeepsAlpha([](At& at, V c) { return c * at["gain"] + at["offset"]; })},
         {"HDRLayer", [](At& at) { return WithAlpha(Gain(at), at["newAlpha"].x); }},
         {"Gamma", KeepsAlpha([](At& at, V c) { return SignedPow(c, at["gamma"]); })},
-        {"BleachBypass", KeepsAlpha([](At& at, V c) { return kSaturationGain(at) * Dot3(c, at["luminance"]); })},
+        {"BleachBypass",
+         KeepsAlpha([](At& at, V c) { return kSaturationGain(at) * std::max(Dot3(c, at["luminance"]), 0.0); })},
         {"ColorMatch",
          [](At& at) {
              const V curved = SignedPow((at.Input() - at["black"]) * at["inScale"], at["exponent"]);

@@ -23,7 +23,8 @@ GX_INLINE Pixel SaturationGainOf(Site s, Pixel c) {
 GX_INLINE Pixel SaturationGain(Site s) { return WithInputAlpha(s, SaturationGainOf(s, Input(s, 0, 0))); }
 GX_INLINE Pixel BleachBypass(Site s) {
     const Pixel c = Input(s, 0, 0);
-    return WithAlpha(SaturationGainOf(s, c) * Dp3(c, Parameter(s, kSaturationGainLuma)), c.w);
+    // Below black, two negative factors would make it bright.
+    return WithAlpha(SaturationGainOf(s, c) * Max(Dp3(c, Parameter(s, kSaturationGainLuma)), 0.0f), c.w);
 }
 
 enum { kHlsShift };
