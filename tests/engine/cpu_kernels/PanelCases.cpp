@@ -211,7 +211,8 @@ V ColorCurvesOf(At& at, V c) {
     if (at.Option(0)) gain *= 1 + byHue().x;
     if (at.Option(3)) gain *= 1 + value(2, Dot3(signal, weights)).w;
     if (at.Option(4)) gain *= 1 + value(3, std::min(std::sqrt(Dot3(chroma, chroma)), 1.0)).x;
-    c = Saturate(c, weights, gain);
+    const V lit = gain > 1 ? Max(c * gain, 0) : V(HUGE_VAL);
+    c = Min(Saturate(c, weights, gain), lit);
     if (at.Option(1)) {
         const double angle = -std::numbers::pi * byHue().y;
         const V o = Times(Root(at, c, 0.416666), {0.212671, 0.71516, 0.072169}, {-0.197216, -0.280654, 0.47787},

@@ -337,14 +337,15 @@ TEST_P(ThePanel, ASlightMoveIsSlightInEveryWorkingSpace) {
     }
 }
 
+const std::pair<VmSDKGuid, double> kSpacesWithBlack[] = {{QB::kRec709SDKColorSpaceID, 0},
+                                                         {QB::kRec2100PQSDKColorSpaceID, 0},
+                                                         {QB::kRec2100HLGSDKColorSpaceID, 0},
+                                                         {QB::kACEScctSDKColorSpaceID, 0.073}};
+
 TEST_P(ThePanel, NeighboursAtBlackAndWhiteStayNeighboursInEveryWorkingSpace) {
     const test_support::DebugEntry on("QB::ColorSpaceUtils::IsNewColorManagementEnabled", "true");
     mEngine.SetColorSpaceAware(true);
-    const std::pair<VmSDKGuid, double> kBlacks[] = {{QB::kRec709SDKColorSpaceID, 0},
-                                                    {QB::kRec2100PQSDKColorSpaceID, 0},
-                                                    {QB::kRec2100HLGSDKColorSpaceID, 0},
-                                                    {QB::kACEScctSDKColorSpaceID, 0.073}};
-    for (const auto& [space, black] : kBlacks) {
+    for (const auto& [space, black] : kSpacesWithBlack) {
         std::minstd_rand random;
         const auto noise = [&, black = black](double level) { return black + level + (random() % 1001 - 500.0) / 5e4; };
         const Picture grain = Picture::Of(64, 16, [&](int, int y) {
@@ -373,6 +374,25 @@ TEST_P(ThePanel, NeighboursAtBlackAndWhiteStayNeighboursInEveryWorkingSpace) {
             for (int x = 1; x < steps.width; ++x)
                 EXPECT_NEAR(graded.At(x, 0)[2], graded.At(x - 1, 0)[2], 0.03)
                     << settings.back().first << " at " << middle[2] << ", " << x << ", space " << int{space.bytes[2]};
+        }
+    }
+}
+
+TEST_P(ThePanel, ChannelsBelowBlackStayDarkInEveryWorkingSpace) {
+    const test_support::DebugEntry on("QB::ColorSpaceUtils::IsNewColorManagementEnabled", "true");
+    mEngine.SetColorSpaceAware(true);
+    const Settings kMoves = {{kHueSatCurve, "0.5@0;0.5@0.3;0.5@0.6"}};
+    for (const auto& [space, black] : kSpacesWithBlack) {
+        const Picture reds = Picture::Of(40, 1, [black = black](int x, int) {
+            return Color{black + (x - 5) / 100.0, black - 0.05, black - 0.05};
+        });
+        for (const Setting& move : kMoves) {
+            const auto document = Make({{kKeyRange, "1,1,1"}, {kHueSatEnabled, "1"}, move});
+            const Picture graded = Render(mEngine, *document, reds, 0, space);
+            for (int x = 0; x < reds.width; ++x)
+                for (int k = x > 5; k < 3; ++k)
+                    EXPECT_LE(graded.At(x, 0)[k], black + 0.01)
+                        << move.first << " at " << x << ", space " << int{space.bytes[2]};
         }
     }
 }

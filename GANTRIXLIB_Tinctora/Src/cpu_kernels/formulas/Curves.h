@@ -64,7 +64,9 @@ GX_INLINE Pixel WithSaturationCurves(Site s, Pixel c, Lanes hue) {
         if (Option(s, kLumaToSaturation)) gain *= 1.0f + ColorCurvesAt(s, 2, grey.x).w;
         if (Option(s, kSaturationToSaturation)) gain *= 1.0f + ColorCurvesAt(s, 3, SatC(SqrtC(Dp3C(chroma, chroma)))).x;
     }
-    return Saturated(c, weights, gain);
+    const Pixel saturated = Saturated(c, weights, gain);
+    // Away from a grey below black, a boost would light the largest channel.
+    return Cmp(1.0f - gain, Min(saturated, Max(c * gain, 0.0f)), saturated);
 }
 
 GX_INLINE Pixel WithHueTurned(Pixel c, Lanes angle) {
