@@ -381,7 +381,7 @@ TEST_P(ThePanel, NeighboursAtBlackAndWhiteStayNeighboursInEveryWorkingSpace) {
 TEST_P(ThePanel, ChannelsBelowBlackStayDarkInEveryWorkingSpace) {
     const test_support::DebugEntry on("QB::ColorSpaceUtils::IsNewColorManagementEnabled", "true");
     mEngine.SetColorSpaceAware(true);
-    const Settings kMoves = {{kHueSatCurve, "0.5@0;0.5@0.3;0.5@0.6"}};
+    const Settings kMoves = {{kSecondaryContrast, "100"}, {kHueSatCurve, "0.5@0;0.5@0.3;0.5@0.6"}};
     for (const auto& [space, black] : kSpacesWithBlack) {
         const Picture reds = Picture::Of(40, 1, [black = black](int x, int) {
             return Color{black + (x - 5) / 100.0, black - 0.05, black - 0.05};

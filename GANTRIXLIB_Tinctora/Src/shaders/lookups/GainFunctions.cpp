@@ -18,7 +18,7 @@ void Table::CContrastFunction::Bake(float* pBuffer, const CGxMetaDataStorage&, c
         const double x = fGetInput(entry);
         const double signal = fGxContrastStep(x, factor, bIsLinearModeOfVideo());
         const double light = bIsLinearModeOfVideo() ? fGxUnclampedGamma24ToLinear(signal) : fToLinear(signal);
-        Store(pBuffer, 0, entry, fGetGain(fToLinear(x), light));
+        Store(pBuffer, 0, entry, std::max(fGetGain(fToLinear(x), light), 0.0));
     }
     Store(pBuffer, 0, 0, fBoundedBelowBlack(fLoad(pBuffer, 0, 1)));
 }
