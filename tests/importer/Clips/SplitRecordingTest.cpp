@@ -213,15 +213,26 @@ TEST(SplitRecording, GoesOnWhileItIsOpen) {
     const test_support::HostedImporter importer;
     HostedClip whole(importer, folder / "whole.mxf");
     Open(whole);
-    HostedClip split(importer, WriteCard(folder / "CARD", recording, 2));
-    ASSERT_EQ(split.Open(), host::kNoError);
-    ASSERT_EQ(split.Describe(), host::kNoError);
-    EXPECT_EQ(split.information->videoDuration, int64_t{2 * kFramesInFile});
-    WriteCard(folder / "CARD", recording);
-    ASSERT_EQ(split.DescribeAgain(), host::kNoError);
-    EXPECT_EQ(split.information->videoDuration, int64_t{kFrames});
-    EXPECT_TRUE(ReadPicture(split, kFrames - 1) == ReadPicture(whole, kFrames - 1));
-    EXPECT_EQ(ReadSound(split), ReadSound(whole));
+    for (const size_t files : {1, 2}) {
+        SCOPED_TRACE(files);
+        const fs::path card = folder / ("CARD" + std::to_string(files));
+        const fs::path clip = fs::path(WriteCard(card, recording, files)).parent_path();
+        HostedClip split(importer, clip / "AA000101.MXF");
+        ASSERT_EQ(split.Open(), host::kNoError);
+        ASSERT_EQ(split.Describe(), host::kNoError);
+        EXPECT_EQ(split.information->videoDuration, static_cast<int64_t>(files * kFramesInFile));
+        const fs::path next = clip / ("AA00010" + std::to_string(files + 1) + ".MXF");
+        std::ofstream(next) << "a copy that has just begun";
+        WriteCard(card, recording);
+        ASSERT_EQ(split.DescribeAgain(), host::kNoError);
+        EXPECT_EQ(split.information->videoDuration, static_cast<int64_t>(files * kFramesInFile));
+        fs::remove(next);
+        WriteCard(card, recording);
+        ASSERT_EQ(split.DescribeAgain(), host::kNoError);
+        EXPECT_EQ(split.information->videoDuration, int64_t{kFrames});
+        EXPECT_TRUE(ReadPicture(split, kFrames - 1) == ReadPicture(whole, kFrames - 1));
+        EXPECT_EQ(ReadSound(split), ReadSound(whole));
+    }
 }
 
 TEST(SplitRecording, APieceWithoutSoundIsSilent) {

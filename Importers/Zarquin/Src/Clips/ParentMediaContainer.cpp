@@ -55,10 +55,13 @@ bool ParentMediaContainer::Initialize(const std::u16string& path) {
 }
 
 size_t ParentMediaContainer::BuildSegments(const std::u16string& path) {
-    if (!mSegments.empty()) return mSegments.size();
-    // The file itself tells whether it may have others beside it.
-    const auto file = std::make_shared<MediaFileDescriptor>(path, 0);
+    return mSegments.empty() ? BuildSegments(std::make_shared<MediaFileDescriptor>(path, 0)) : mSegments.size();
+}
+
+size_t ParentMediaContainer::BuildSegments(const std::shared_ptr<MediaFileDescriptor>& file) {
+    const std::u16string& path = file->mFilePath;
     const HSX::ReadWatch reads;
+    // The file itself tells whether it may have others beside it.
     if (file->OpenFile(false)) AddSpannedSegments(path, file->GetPreface().get(), *this);
     if (reads.HasSeenFailure()) {
         mSegments.clear();

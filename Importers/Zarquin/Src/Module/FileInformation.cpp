@@ -63,7 +63,7 @@ public:
 private:
     /// False when a file was replaced and the new one cannot be opened.
     bool CatchUpWithFiles();
-    /// The camera has gone on in another file.
+    /// The camera has gone on in another file, which is there as a whole.
     bool HasOtherSegments() const;
     /// The pictures of the old clip are still where they were, only more have come.
     bool IsContinuationOf(const ParentMediaContainer& oldClip) const;
@@ -166,9 +166,9 @@ bool Zarquin::Description::CatchUpWithFiles() {
         const auto soundFiles = segment->mAudioFiles.Get();
         std::ranges::for_each(*soundFiles, catchUp);
     }
-    // The pieces of a split recording may all be finished when the camera begins the next one.
-    const bool isOpenSplitClip = Segments().size() > 1 && mClip.mEssenceDescriptor;
-    const bool hasOtherSegments = !isReplaced && (mClip.mHasGrown || isOpenSplitClip) && HasOtherSegments();
+    // The pieces of a split recording may all be finished when the next one comes.
+    const bool isDescribed = mClip.mHasGrown || mClip.mEssenceDescriptor;
+    const bool hasOtherSegments = !isReplaced && isDescribed && HasOtherSegments();
     const auto oldClip = mClip.mContainer;
     if ((isReplaced || hasOtherSegments) && !OpenReplacedClip()) return false;
     if (isReplaced || (hasOtherSegments && !IsContinuationOf(*oldClip))) mReplacedContainer = oldClip;
@@ -192,10 +192,14 @@ bool Zarquin::Description::HasOtherSegments() const {
     const auto place = [](const std::shared_ptr<MediaSegment>& segment) {
         return std::tuple(segment->mPath, segment->mStart, segment->mDuration);
     };
+    const auto isWhole = [](const std::shared_ptr<MediaSegment>& segment) {
+        return segment->GetVideoFileDescriptor()->HasFooterInLastPartition();
+    };
     ParentMediaContainer container;
     // Without any, a read has failed, and the description with it.
-    return container.BuildSegments(mVideoFile->mFilePath) > 0 &&
-           !std::ranges::equal(container.mSegments, Segments(), {}, place, place);
+    return container.BuildSegments(mVideoFile) > 0 &&
+           !std::ranges::equal(container.mSegments, Segments(), {}, place, place) &&
+           container.Initialize(mVideoFile->mFilePath) && std::ranges::all_of(container.mSegments, isWhole);
 }
 
 /// Nothing that is known of the old files holds, not even which files the clip has.
