@@ -123,8 +123,8 @@ DeltaEntry::DeltaEntry(DataIO::BoundedDataSource& source)
 
 const DeltaEntry& DeltaEntryArray::at(uint64_t i) const { return entryAt(mEntries, i); }
 
-IndexTableSegment::IndexTableSegment(uint8_t lengthFieldSize)
-    : mLengthFieldSize(lengthFieldSize), mInstanceUID(Types::UUID::generate()) {}
+IndexTableSegment::IndexTableSegment(uint8_t lengthFieldSize, const Types::UUID& instanceUID)
+    : mLengthFieldSize(lengthFieldSize), mInstanceUID(instanceUID) {}
 
 IndexTableSegment::IndexTableSegment(KLV::Packet& packet, SegmentListener*) : mLengthFieldSize(packet.berLength()) {
     KLV::Value& value = packet.value();

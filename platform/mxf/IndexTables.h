@@ -116,7 +116,8 @@ class SegmentListener;
 class IndexTableSegment {
 public:
     /// Bytes of the KLV length field that `serialize` writes. The segment gets a new InstanceUID.
-    explicit IndexTableSegment(uint8_t lengthFieldSize);
+    explicit IndexTableSegment(uint8_t lengthFieldSize) : IndexTableSegment(lengthFieldSize, Types::UUID::generate()) {}
+    IndexTableSegment(uint8_t lengthFieldSize, const Types::UUID& instanceUID);
     /** Reads a segment from its packet. Throws `InvalidIndexSegment` or `NotEnoughData` for one that is damaged. The
      *  listener must be null. */
     explicit IndexTableSegment(KLV::Packet& packet, SegmentListener* listener = nullptr);

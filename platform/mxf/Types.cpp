@@ -67,7 +67,6 @@ namespace {
 
 std::array<uint8_t, 16> randomBytes() {
     std::array<uint8_t, 16> bytes;
-    // Index segments get one when they are read, and a random_device takes longer than all the rest of that.
     if (getentropy(bytes.data(), bytes.size()) == 0) return bytes;
     std::random_device device;
     for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(device());

@@ -4,6 +4,8 @@
 #include "zelcore/Debug.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cstring>
 #include <iterator>
 
 namespace Zarquin {
@@ -20,6 +22,16 @@ constexpr const char* kCategory = "Zarquin.CustomIndexTableSegment";
 constexpr uint64_t kItemHeaderSize = 4;
 constexpr uint32_t kDeltaEntrySize = 6;
 constexpr uint32_t kIndexEntrySize = 11;
+
+/// Long clips have thousands of segments, and the system takes a microsecond to draw a random number.
+Types::UUID MakeInstanceUID() {
+    static const Types::UUID first = Types::UUID::generate();
+    static std::atomic<uint32_t> count = 0;
+    const uint32_t number = count++;
+    auto bytes = first.bytes();
+    std::memcpy(bytes.data() + bytes.size() - sizeof(number), &number, sizeof(number));
+    return Types::UUID(bytes);
+}
 
 uint32_t ReadUInt32(Value& value) { return static_cast<uint32_t>(DataIO::readNumber(value, 4)); }
 
@@ -99,7 +111,8 @@ const CustomIndexTableSegment::Item CustomIndexTableSegment::kItems[] = {
     {0x3F0A, 0, "", "IndexEntryArray", [](auto& segment, Value& value) { segment.ReadIndexEntries(value); }},
 };
 
-CustomIndexTableSegment::CustomIndexTableSegment(KLV::Packet& packet) : IndexTableSegment(uint8_t{4}) {
+CustomIndexTableSegment::CustomIndexTableSegment(KLV::Packet& packet)
+    : IndexTableSegment(uint8_t{4}, MakeInstanceUID()) {
     Value& value = packet.value();
     while (const uint64_t remaining = value.remaining()) {
         if (remaining < kItemHeaderSize)
