@@ -31,8 +31,9 @@ GX_INLINE Pixel Tinting(Site s) {
 
 enum { kNightTone };
 GX_INLINE Pixel Night(Site s) {
-    return WithInputAlpha(s, NightVision(Max(NightXyz(Input(s, 0, 0)), Rgb(0.01f, 0.0f, 0.0f))) *
-                                 Parameter(s, kNightTone));
+    // What lies below black is no light: the formula would make it bright.
+    const Pixel xyz = NightXyz(Max(Input(s, 0, 0), 0.0f));
+    return WithInputAlpha(s, NightVision(Max(xyz, Rgb(0.01f, 0.0f, 0.0f))) * Parameter(s, kNightTone));
 }
 
 GX_INLINE Pixel ToYiq(Pixel c) {
