@@ -115,7 +115,7 @@ class SegmentListener;
  *  count from the start of the segment; one out of range throws `InvalidIndexSegment`. */
 class IndexTableSegment {
 public:
-    /// Bytes of the KLV length field that `serialize` writes. The segment gets a new InstanceUID.
+    /// Bytes of the KLV length field that `serialize` writes. Without an InstanceUID the segment gets a new one.
     explicit IndexTableSegment(uint8_t lengthFieldSize) : IndexTableSegment(lengthFieldSize, Types::UUID::generate()) {}
     IndexTableSegment(uint8_t lengthFieldSize, const Types::UUID& instanceUID);
     /** Reads a segment from its packet. Throws `InvalidIndexSegment` or `NotEnoughData` for one that is damaged. The

@@ -30,7 +30,7 @@ public:
     /** Fills an empty list of segments, at least with one for the file itself, and answers their count. The list stays
      *  empty when a read failed that might have told of others. */
     size_t BuildSegments(const std::u16string& path);
-    /// The same for a file that is open already.
+    /// The same for a file that is open already. The list must be empty.
     size_t BuildSegments(const std::shared_ptr<MediaFileDescriptor>& file);
 
     /// The segment that holds an edit unit of the clip; the first one when none does.

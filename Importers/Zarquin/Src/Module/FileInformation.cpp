@@ -218,7 +218,7 @@ bool Zarquin::Description::OpenReplacedClip() {
 /// The host may hand over the record as another clip of this instance left it.
 void Zarquin::Description::ForgetOtherClip() {
     mRecord.hasVideo = 0;
-    ForgetSound();
+    if (!mClip.mContainer->mIsReplacement) ForgetSound(); // who plays the clip reads on with what he knows
     mRecord.clipName.Set(u"");
 }
 
