@@ -78,8 +78,8 @@ void CGxString::Swap(CGxString& other) noexcept {
 }
 
 const CGxString& CGxString::sEmpty() {
-    // Never destroyed: the destructors of other process-wide objects may still ask for it.
-    // Never destroyed; and not on the heap, where an unloaded plug-in would leave it.
+    // Never destroyed: the destructors of other process-wide objects may still ask for it. Not on the heap, where an
+    // unloaded plug-in would leave it.
     alignas(CGxString) static char storage[sizeof(CGxString)];
     static const CGxString& empty = *new (storage) CGxString;
     return empty;

@@ -144,8 +144,8 @@ Case Tinting(V mixes) {
 }
 
 V Night(At& at, V c) {
-    const V xyz =
-        Max(Times(Max(c, 0), {0.5149, 0.3244, 0.1607}, {0.2654, 0.6704, 0.0642}, {0.0248, 0.1248, 0.8504}), {0.01, 0, 0});
+    const V xyz = Max(Times(Max(c, 0), {0.5149, 0.3244, 0.1607}, {0.2654, 0.6704, 0.0642}, {0.0248, 0.1248, 0.8504}),
+                      {0.01, 0, 0});
     return xyz.y * ((1 + (xyz.y + xyz.z) / xyz.x) * 1.33 - 1.68) * at["colorTone"];
 }
 
