@@ -92,10 +92,8 @@ void Engine::SetRenderGeometry(const VideoFrameRef& frame, int32_t sequenceId, d
     const double height = (double(sequence->bounds.bottom) - sequence->bounds.top) / pixelSize;
     const double frameAspect = frame->GetPixelAspectRatio().ToDouble();
     const zelmediatypes::Point origin = frame->GetOrigin();
-    mGeometry = {sequence->fPixelAspect / frameAspect * width, height,
-                 -pixelSize * ((frameAspect - sequence->fPixelAspect) * width * 0.5 + origin.x * frameAspect) /
-                     sequence->fPixelAspect,
-                 -pixelSize * origin.y};
+    const double aspect = sequence->fPixelAspect / frameAspect;
+    mGeometry = {aspect * width, height, (1 - aspect) * width / 2 + origin.x, double(origin.y)};
 }
 
 Engine::VideoFrameRef Engine::CreateFrameLike(const VideoFrameRef& model) const {

@@ -47,8 +47,7 @@ SMaskPlacement PlaceMask(const CGxShadingMask& mask, const CGxZVCompositingEngin
     if (mask.nGetKind() == CGxShadingMask::kVignette || std::abs(reference.x) < kLeastSize ||
         std::abs(reference.y) < kLeastSize)
         return {};
-    const CGx2Vector scale = {geometry.fWidth / reference.x, geometry.fHeight / reference.y};
-    return {scale, {-scale.x * geometry.fOffsetX, -scale.y * geometry.fOffsetY}};
+    return {{geometry.fWidth / reference.x, geometry.fHeight / reference.y}, {geometry.fOffsetX, geometry.fOffsetY}};
 }
 
 } // namespace

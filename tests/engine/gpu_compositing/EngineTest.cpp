@@ -249,14 +249,14 @@ TEST_F(GpuEngine, TheSequencePlacesTheFrameAndItsMasks) {
         return std::array{width, height, x, y};
     };
     const std::array<double, 4> kFrameAlone = {kWidth, kHeight, 0, 0};
-    EXPECT_EQ(place(wide.GetId(), 2, {2, 1}), (std::array{37.5, 30., -37 / 1.5, -4.}));
+    EXPECT_EQ(place(wide.GetId(), 2, {2, 1}), (std::array{37.5, 30., 9.25, 2.}));
     EXPECT_EQ(place(scene.sequence, 2, {2, 1}), kFrameAlone);
     EXPECT_EQ(place(-1, 2, {2, 1}), kFrameAlone);
     host::SuiteRegistry::SetRefused(host::SequenceInfoSuite::kName, true);
     EXPECT_EQ(place(wide.GetId(), 2, {2, 1}), kFrameAlone);
     host::SuiteRegistry::SetRefused(host::SequenceInfoSuite::kName, false);
 
-    // Drawn for the frame's size, in a sequence of twice that: its corner comes to 2 x (4 + 3), 2 x (2 + 2).
+    // Drawn for the frame's size, in a sequence of twice that: its corner comes to 2 x 4 + 3, 2 x 2 + 2.
     const auto mask = CGxRef<CGxShadingMask>::Adopt(new CGxShadingMask);
     test_masks::AddCorners(test_masks::First(*mask), {{-50, -50}, {4.25, -50}, {4.25, 2.25}, {-50, 2.25}});
     mask->SetFrameRect({0, 0, kWidth, kHeight}, false);
@@ -265,7 +265,7 @@ TEST_F(GpuEngine, TheSequencePlacesTheFrameAndItsMasks) {
     layer.SetVectorMaskMode(1);
     Announce(scene.grading);
     place(square.GetId(), 1, {1, 1});
-    EXPECT_TRUE(scene.Gave([](int x, int y) { return Times(Ramp(x, y), x <= 14 && y <= 8 ? 2 : 1); }));
+    EXPECT_TRUE(scene.Gave([](int x, int y) { return Times(Ramp(x, y), x <= 11 && y <= 6 ? 2 : 1); }));
 }
 
 TEST_F(GpuEngine, ColorSamplesReadThePictureThatComesToTheirLayer) {

@@ -109,7 +109,7 @@ public:
     /// The oldest answer, as R, G, B, A; false when there is none.
     bool bGetVecColorID(std::array<float, 4>& color, CGxString& name);
 
-    /// The sequence, in pixels of the frame, and where the frame lies in it.
+    /// The sequence, in pixels of the frame, and where it lies there.
     struct SRenderGeometry {
         double fWidth = 0, fHeight = 0;
         double fOffsetX = 0, fOffsetY = 0;
