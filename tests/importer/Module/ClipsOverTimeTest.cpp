@@ -324,6 +324,21 @@ TEST(ClipsOverTime, AnotherFileUnderTheNameIsAnotherClip) {
     }
 }
 
+TEST(ClipsOverTime, WhoKnowsOnlyTheOldFileLeavesTheNewOneInOrder) {
+    const HostedImporter importer;
+    const TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    std::filesystem::copy_file(Clip("mpeg2-closed.mxf"), path);
+    const DescribedClip old(importer, path);
+    EXPECT_EQ(importer.Call(8, nullptr, old.instance), host::kNoError);
+    std::filesystem::copy_file(Clip("h264-open.mxf"), folder / "new.mxf"); // without display order in its index
+    std::filesystem::rename(folder / "new.mxf", path);
+    const DescribedClip clip(importer, path);
+    old.GetPicture(0, old.GetOwnFormat());
+    host::FrameCache::Instance().PurgeImporter(clip.importerID);
+    Footage("h264-open.mxf", 100).ExpectPictures(clip, 0);
+}
+
 TEST(ClipsOverTime, NoPictureOfAReplacedFileComesLate) {
     const HostedImporter importer;
     const TemporaryFolder folder;

@@ -57,6 +57,11 @@ public:
      *  and where decoding can start. The positions below then come from the pictures, which are read as far as somebody
      *  asks; any of these operations may throw IOError for such a file. */
     void SetCodec(uint32_t codec) { mCodec = codec; }
+    /// For who knows only the file that was here before: what others have found in this one holds.
+    void SuggestCodec(uint32_t codec) {
+        uint32_t unknown = 0;
+        mCodec.compare_exchange_strong(unknown, codec);
+    }
 
     // ---- Positions
 

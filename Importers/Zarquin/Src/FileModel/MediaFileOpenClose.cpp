@@ -106,7 +106,8 @@ void MediaFileDescriptor::OpenReaders(bool smallBlocks) {
     const auto indexTable = mIndexTable.Get();
     if (isSameFile || !indexTable) return;
     BeginGrowingFileMonitoring(); // the partitions that are known are those of the old file
-    InitializeIndexTable(indexTable->GetBodySID(), indexTable->WasBuiltSpeculatively(), mVideoFormat->mCodec);
+    InitializeIndexTable(indexTable->GetBodySID(), indexTable->WasBuiltSpeculatively());
+    GetIndexTable()->SuggestCodec(mVideoFormat->mCodec); // other clips share the table
 }
 
 void MediaFileDescriptor::ReadHeader() {
