@@ -107,11 +107,13 @@ TEST(P2ClipCopy, AClipOfItsOwnStaysAsItIs) {
     Copy copy("own");
     const Paths single = AddP2Shot({{copy.folder / "A", "0009", "own", ""}});
     std::ofstream(copy.folder / "A/CONTENTS/CLIP/0009.XMP") << "sidecar";
+    fs::remove(copy.folder / "A/CONTENTS/AUDIO/000900.MXF"); // nobody needed that channel
     ASSERT_EQ(copy.Run(single[0], "New.MXF"), host::kNoError);
     const fs::path contents = copy.folder / "out/A/CONTENTS";
     EXPECT_EQ(Read(contents / "CLIP/New.XML"), Read(copy.folder / "A/CONTENTS/CLIP/0009.XML"));
     EXPECT_EQ(Read(contents / "CLIP/New.XMP"), "sidecar");
     EXPECT_EQ(Read(contents / "ICON/New.BMP"), "BM");
+    EXPECT_EQ(Read(contents / "AUDIO/New01.MXF"), Read(copy.folder / "A/CONTENTS/AUDIO/000901.MXF"));
 }
 
 TEST(P2ClipCopy, ASoundFileBringsTheWholeClip) {

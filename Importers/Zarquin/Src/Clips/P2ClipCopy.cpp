@@ -13,6 +13,7 @@
 #include <xercesc/dom/DOM.hpp>
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 namespace Zarquin {
@@ -50,12 +51,12 @@ std::optional<EssenceKinds> FindEssenceKinds(const ParentMediaContainer& contain
     return kinds;
 }
 
-std::vector<std::u16string> FindChannels(const std::u16string& clipPath) {
-    std::vector<std::u16string> channels;
+/// By number: where one is missing the others still belong to the clip.
+std::map<uint32_t, std::u16string> FindChannels(const std::u16string& clipPath) {
+    std::map<uint32_t, std::u16string> channels;
     for (uint32_t channel = 0; channel < kMaximumP2Channels; ++channel) {
         const std::u16string path = MakeP2AudioPath(clipPath, channel, P2Place::existing);
-        if (!FileUtils::FileOrDirExists(path)) break;
-        channels.push_back(path);
+        if (FileUtils::FileOrDirExists(path)) channels.emplace(channel, path);
     }
     return channels;
 }
@@ -68,9 +69,8 @@ std::vector<std::u16string> GetCompanionPaths(const std::u16string& clipPath, P2
 
 /// The files beside the picture. Ends at the first that cannot be copied; those that are not there are no failure.
 int32_t CopyCompanions(const P2CopiedClip& clip) {
-    uint32_t channel = 0;
-    for (const std::u16string& path : FindChannels(clip.mSource)) {
-        const std::u16string target = MakeP2AudioPath(clip.mDestination, channel++, P2Place::newCard);
+    for (const auto& [channel, path] : FindChannels(clip.mSource)) {
+        const std::u16string target = MakeP2AudioPath(clip.mDestination, channel, P2Place::newCard);
         const int32_t result = HSX::File::CopyToFreeName(path, target);
         if (result < 0) return result;
     }
@@ -170,8 +170,8 @@ int32_t GetP2ClipFileList(const ParentMediaContainer& container, std::vector<std
     for (const auto& segment : container.mSegments) {
         const std::u16string clipPath = kinds->IsAudioOnly() ? GetP2ClipMediaPath(segment->mPath) : segment->mPath;
         files.push_back(segment->mPath);
-        for (const std::u16string& channel : FindChannels(clipPath))
-            if (channel != segment->mPath) files.push_back(channel);
+        for (const auto& [channel, path] : FindChannels(clipPath))
+            if (path != segment->mPath) files.push_back(path);
         for (const std::u16string& companion : GetCompanionPaths(clipPath, P2Place::existing))
             files.push_back(companion);
     }
