@@ -4,6 +4,7 @@
 #include "mxf/testing/MxfTestWriter.h"
 #include "support/FfmpegPictures.h"
 #include "support/FfmpegStream.h"
+#include "support/OpenHandles.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/ResultCodes.h"
@@ -155,6 +156,12 @@ void Open(HostedClip& clip) {
     EXPECT_EQ(clip.information->audioDuration, int64_t{kFrames * kSamplesOfFrame});
 }
 
+/// The clip has been described and its pieces wait: long recordings have more files than a process may open.
+void ExpectNoHandles(const fs::path& folder) {
+    for (const auto& file : fs::directory_iterator(folder))
+        EXPECT_EQ(test_support::CountOpenHandles(file.path()), 0u) << file.path();
+}
+
 } // namespace
 
 TEST(SplitRecording, PlaysLikeOneFileAndSoDoesItsCopy) {
@@ -171,6 +178,7 @@ TEST(SplitRecording, PlaysLikeOneFileAndSoDoesItsCopy) {
         SCOPED_TRACE(path);
         HostedClip split(importer, path);
         Open(split);
+        ExpectNoHandles(fs::path(path).parent_path());
         const fs::path out = folder / ("out" + fs::path(path).stem().string() + (path == onCard ? "" : "_plain"));
         fs::create_directory(out);
         HostedClip copy(importer, Copy(split, out));

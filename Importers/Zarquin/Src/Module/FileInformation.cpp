@@ -92,6 +92,10 @@ private:
 
     bool IsArriRaw() const { return mHasPicture && mVideoFile->GetArriMxfFile(); }
     const std::vector<std::shared_ptr<MediaSegment>>& Segments() const { return mClip.mContainer->mSegments; }
+    /// A process hasn't enough handles for all files of a long recording.
+    void EndWorkOn(MediaSegment& segment) const {
+        if (Segments().size() > 1) segment.ReleaseFileHandles();
+    }
 
     const HSX::ReadWatch mReads;
     Zarquin& mClip;
@@ -165,6 +169,7 @@ bool Zarquin::Description::CatchUpWithFiles() {
         catchUp(segment->GetVideoFileDescriptor());
         const auto soundFiles = segment->mAudioFiles.Get();
         std::ranges::for_each(*soundFiles, catchUp);
+        EndWorkOn(*segment);
     }
     // The pieces of a split recording may all be finished when the next one comes.
     const bool isDescribed = mClip.mHasGrown || mClip.mEssenceDescriptor;
@@ -175,6 +180,7 @@ bool Zarquin::Description::CatchUpWithFiles() {
     for (const auto& segment : Segments()) {
         const auto videoFile = segment->GetVideoFileDescriptor();
         if (videoFile && videoFile->OpenFile(false)) videoFile->CheckGrowingFileCompletion();
+        EndWorkOn(*segment);
     }
     return true;
 }
@@ -193,7 +199,9 @@ bool Zarquin::Description::HasOtherSegments() const {
         return std::tuple(segment->mPath, segment->mStart, segment->mDuration);
     };
     const auto isWhole = [](const std::shared_ptr<MediaSegment>& segment) {
-        return segment->GetVideoFileDescriptor()->HasFooterInLastPartition();
+        const bool hasFooter = segment->GetVideoFileDescriptor()->HasFooterInLastPartition();
+        segment->ReleaseFileHandles();
+        return hasFooter;
     };
     ParentMediaContainer container;
     // Without any, a read has failed, and the description with it.
@@ -289,6 +297,7 @@ int32_t Zarquin::Description::DescribePictures() {
             mClip.FindCompanionAudioFiles(segment, GetTiming(*segment), mRecord);
         // The host asks for each stream of such a clip by itself.
         if (!file->mExternalAudioPaths->empty()) (mRecord.streamIndex == 0 ? mHasSound : mHasPicture) = false;
+        EndWorkOn(*segment);
     }
     mClip.ReportHDRMasteringData(mAccess);
     mClip.WriteSourceSettings(mRecord);
@@ -301,6 +310,7 @@ int32_t Zarquin::Description::DescribeSound() {
         if (!mHasSound) break;
         const int32_t failure = DescribeSoundOf(segment);
         if (failure != host::kNoError && !mHasPicture) result = failure; // pictures may be silent
+        EndWorkOn(*segment);
     }
     FillSoundFields();
     if (mRecord.hasVideo || mRecord.hasAudio || result == host::kUnknownCodec) return result;
