@@ -16,9 +16,10 @@ struct PictureWork::State {
 PictureWork::PictureWork() : mState(std::make_shared<State>()) {}
 
 PictureWork::Permit PictureWork::Begin() const {
-    const std::lock_guard lock(mState->mutex);
+    std::unique_lock lock(mState->mutex);
     if (mState->isOver) return nullptr;
     ++mState->permits;
+    lock.unlock(); // where no memory is left for the permit it ends at once, and needs the lock
     return {mState.get(), [state = mState](const void*) {
                 const std::lock_guard lock(state->mutex);
                 if (--state->permits == 0) state->rests.notify_all();
