@@ -33,11 +33,13 @@ TEST(DvAnalysis, ReadsWhatTheCameraNotedInTheFirstFrame) {
         uint32_t pulldownPhase; ///< 0: none
         int fieldType;
         bool hasFieldPairs;
+        int64_t duration = 7, expectedDuration = 7;
     } cases[] = {
         {"alternate pulldown", "01.01.00", {30000, 1001}, 120000, {0xC0, 0x24, 2}, 9, 2, false},
         {"standard pulldown", "01.01.00", {30000, 1001}, 120000, {0x80, 0x24, 2}, 2, 2, false},
         {"progressive", "02.05.00", {30000, 1001}, 480000, {0x80, 0x30, 0}, 0, 0, false},
-        {"720p25 in pairs of edit units", "02.08.00", {50, 1}, 288000, {0x80, 0x25, 0}, 0, 1, true},
+        {"720p25 in pairs of edit units", "02.08.00", {50, 1}, 288000, {0x80, 0x25, 0}, 0, 1, true, 7, 3},
+        {"the same while it is recorded", "02.08.00", {50, 1}, 288000, {0x80, 0x25, 0}, 0, 1, true, -1, -1},
         {"720p50", "02.08.00", {50, 1}, 288000, {0x80, 0x50, 0}, 0, 1, false},
     };
     for (const auto& c : cases) {
@@ -46,7 +48,7 @@ TEST(DvAnalysis, ReadsWhatTheCameraNotedInTheFirstFrame) {
         auto options = Coding(label.c_str());
         options.adjust = [&](mxf_testing::Metadata& metadata) {
             metadata["CDCIEssenceDescriptor"].Put("SampleRate", c.editRate).Put("FrameLayout", 1);
-            metadata.PutEverywhere("Duration", 7);
+            metadata.PutEverywhere("Duration", c.duration);
         };
         const auto clip = MakeClip(options, FrameWithPack(c.frameSize, c.pack));
         clip->editUnitByteCount = static_cast<uint32_t>(c.frameSize) + 512;
@@ -56,7 +58,7 @@ TEST(DvAnalysis, ReadsWhatTheCameraNotedInTheFirstFrame) {
         EXPECT_EQ(uint32_t{found->mVideoInfo.pulldownPhase}, c.pulldownPhase);
         EXPECT_EQ(found->mVideoInfo.fieldType, c.fieldType);
         EXPECT_EQ(found->ScaleFrameCount(7), c.hasFieldPairs ? 14u : 7u);
-        EXPECT_EQ(found->mDuration, c.hasFieldPairs ? 3 : 7);
+        EXPECT_EQ(found->mDuration, c.expectedDuration);
         EXPECT_EQ(found->mEditRate.numerator(), c.hasFieldPairs ? 25 : c.editRate.numerator());
     }
 }

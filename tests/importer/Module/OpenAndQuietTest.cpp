@@ -204,5 +204,9 @@ TEST(ClipDuration, IsEstimatedFromTheFileSize) {
     EXPECT_EQ(clip.EstimateFrameCount(format), 0) << "no bit rate";
     format.mBitRate = 1;
     EXPECT_EQ(clip.EstimateFrameCount(format), 75) << "a second less than there is";
+    const auto inPairs = std::make_shared<DVEssenceDescriptor>();
+    inPairs->mDVFieldPairs = true;
+    clip.mContainer->mEssenceDescriptor.Set(inPairs);
+    EXPECT_EQ(clip.EstimateFrameCount(format), 25);
 }
 } // namespace OpenAndQuietTest

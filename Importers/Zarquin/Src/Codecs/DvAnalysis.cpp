@@ -146,7 +146,7 @@ void DVEssenceDescriptor::ReadRecordingPacks(const CDVFrame& frame) {
                     (rate == 50 && duration == kDvDuration25);
     if (!mDVFieldPairs) return;
     mEditRate = {rate / 2, mEditRate.denominator()};
-    mDuration /= 2;
+    if (mDuration > 0) mDuration /= 2; // it may be unknown
 }
 
 } // namespace Zarquin

@@ -42,7 +42,8 @@ int64_t Zarquin::EstimateFrameCount(const VideoFormatInfo& format) {
     }
     if (frameSize == 0 || fileSize < start + frameSize) return 0;
 
-    const auto frames = static_cast<int64_t>((fileSize - start) / frameSize);
+    const uint64_t editUnits = (fileSize - start) / frameSize;
+    const auto frames = static_cast<int64_t>(editUnits / (essence ? essence->ScaleFrameCount(1) : 1));
     const int64_t reserve = file->IsGrowing() ? kGrowingReserve : kReserve;
     return std::max<int64_t>(frames - reserve * static_cast<int64_t>(frameRate), 1);
 }

@@ -470,7 +470,8 @@ int64_t Zarquin::Description::CountIndexedFrames() {
     // Such pictures are read without it, so nobody else will close the file that it looked into.
     if (const auto index = mVideoFile->GetIndexTable()) index->CloseFile();
     mVideoFile->ReleaseIndexTable();
-    return frames > 0 ? frames : -1;
+    const auto essence = mClip.mContainer->mEssenceDescriptor.Get();
+    return frames > 0 ? frames / static_cast<int64_t>(essence ? essence->ScaleFrameCount(1) : 1) : -1;
 }
 
 int64_t Zarquin::Description::CountWholeFrames(int64_t promised) {
