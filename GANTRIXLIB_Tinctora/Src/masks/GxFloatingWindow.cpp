@@ -41,7 +41,11 @@ CGxUndoData* CGxFloatingWindow::poGetUndoData() {
 }
 
 void CGxFloatingWindow::poSetUndoData(CGxUndoData* data) {
-    if (const auto* snapshot = poGxCast<CGxFloatingWindow>(data)) CopyFrom(*snapshot);
+    const auto* snapshot = poGxCast<CGxFloatingWindow>(data);
+    if (!snapshot) return;
+    IGxKeyframeEditor* const editor = poGetEditor(); // that of the snapshot may be gone
+    CopyFrom(*snapshot);
+    SetEditor(editor);
 }
 
 uint32_t CGxFloatingWindow::nGetUndoSize() const {

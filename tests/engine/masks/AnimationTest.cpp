@@ -239,6 +239,16 @@ TEST(FloatingWindow, KeysAreFoundByTimeAndSurviveTextAndUndo) {
     EXPECT_EQ(TextOf(window.GetCurve(2)), "finite-diff,value:0!@0;30!@4");
     window.poSetUndoData(snapshot.poGet());
     EXPECT_EQ(textOf(window), text);
+    {
+        struct : IGxKeyframeEditor {
+            void OnChanged() override {}
+        } editor;
+        window.SetEditor(&editor);
+        const auto whileItWasOpen = Tinctora::CGxRef<CGxUndoData>::Adopt(window.poGetUndoData());
+        window.SetEditor(nullptr);
+        window.poSetUndoData(whileItWasOpen.poGet());
+        EXPECT_EQ(window.poGetEditor(), nullptr) << "it has closed";
+    }
     window.ShiftKeyTimes(-10);
     window.RemoveAnimation();
     EXPECT_EQ(TextOf(window.GetCurve(0)), "finite-diff,value:8!@-10");
