@@ -286,6 +286,17 @@ TEST_P(ThePanel, AtItsLimitsNoNumberSpoilsAlphaOrTintsGrey) {
     }
 }
 
+TEST_P(ThePanel, NoGreyHasAHueForCurvesAndKeys) {
+    const Picture graded = Render(mEngine,
+                                  *Make({{kHueHueEnabled, "1"},
+                                         {kHueHueCurve, "0@0;0.03@0.1;-0.05@0.33;0@0.45;0.03@0.6"},
+                                         {kKeyMiddle, "0.33,0.5,0.5"},
+                                         {kKeyRange, "0.3,1,1"},
+                                         {kSecondaryMidtones, "0.1,0,-0.1"}}),
+                                  Greys());
+    for (int x = 0; x < graded.width; ++x) EXPECT_LT(Chroma(graded.At(x, 0)), 0.002) << x;
+}
+
 TEST_P(ThePanel, ASectionThatIsOffIsAsIfItWereEmpty) {
     const std::pair<uint32_t, Settings> sections[] = {
         {kBasicVisible, {{kLUT, Cube("a.cube")}, {kExposure, "1"}}},

@@ -21,9 +21,10 @@ GX_INLINE Pixel ToHls(Pixel c) {
     return Rgb(hls.x, hls.y, IfLessC(0.0f, hls.y, hls.z, 0.0f));
 }
 
-/// Chooses for black, grey and white, which have neither hue nor saturation. Rounding may have tinted them.
+/// Chooses for black, grey and white, which have neither hue nor saturation. Rounding may have tinted them, most of all
+/// in keys of HDR.
 GX_INLINE Lanes IfGrey(Pixel c, Lanes grey, Lanes coloured) {
-    return IfLessC(SatC(Largest(c)) - SatC(Smallest(c)), 1e-6f, grey, coloured);
+    return IfLessC(SatC(Largest(c)) - SatC(Smallest(c)), 2e-5f, grey, coloured);
 }
 
 /// The colour of `hls` + `shift`. Hue wraps, the others stop at their ends.
