@@ -156,10 +156,10 @@ void Open(HostedClip& clip) {
     EXPECT_EQ(clip.information->audioDuration, int64_t{kFrames * kSamplesOfFrame});
 }
 
-/// The clip has been described and its pieces wait: long recordings have more files than a process may open.
-void ExpectNoHandles(const fs::path& folder) {
-    for (const auto& file : fs::directory_iterator(folder))
-        EXPECT_EQ(test_support::CountOpenHandles(file.path()), 0u) << file.path();
+/// Long recordings have more files than a process may open.
+ptrdiff_t CountOpenFiles(const fs::path& folder) {
+    const auto isOpen = [](const auto& file) { return test_support::CountOpenHandles(file.path()) > 0; };
+    return std::ranges::count_if(fs::directory_iterator(folder), fs::directory_iterator(), isOpen);
 }
 
 } // namespace
@@ -178,7 +178,9 @@ TEST(SplitRecording, PlaysLikeOneFileAndSoDoesItsCopy) {
         SCOPED_TRACE(path);
         HostedClip split(importer, path);
         Open(split);
-        ExpectNoHandles(fs::path(path).parent_path());
+        EXPECT_EQ(CountOpenFiles(fs::path(path).parent_path()), 0);
+        EXPECT_EQ(ReadSound(split), ReadSound(whole));
+        EXPECT_EQ(CountOpenFiles(fs::path(path).parent_path()), 1);
         const fs::path out = folder / ("out" + fs::path(path).stem().string() + (path == onCard ? "" : "_plain"));
         fs::create_directory(out);
         HostedClip copy(importer, Copy(split, out));
@@ -194,7 +196,6 @@ TEST(SplitRecording, PlaysLikeOneFileAndSoDoesItsCopy) {
             EXPECT_TRUE(ReadPicture(split, frame) == expected) << frame;
             EXPECT_TRUE(ReadPicture(copy, frame) == expected) << frame;
         }
-        EXPECT_EQ(ReadSound(split), ReadSound(whole));
         EXPECT_EQ(ReadSound(copy), ReadSound(whole));
     }
 }

@@ -50,6 +50,8 @@ public:
     void CloseFiles();
     /// Gives up the file handles of all segments but one; an empty pointer means all.
     void ReleaseFilesExcept(const std::shared_ptr<MediaSegment>& kept);
+    /// The same for files of sound alone. Pictures may be read in another segment.
+    void ReleaseSoundFilesExcept(const std::shared_ptr<MediaSegment>& kept) const;
 
     /** The pseudo-frame "@NFO": a `host::FileInfoFrame` about the first segment's video file, in a new buffer of the
      *  host. Answers `host::kNoError`, `kOperationFailed` without a segment, `kNoBuffer` when the host makes none. */

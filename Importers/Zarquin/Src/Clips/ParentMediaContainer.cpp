@@ -145,4 +145,11 @@ void ParentMediaContainer::ReleaseFilesExcept(const std::shared_ptr<MediaSegment
         if (segment != kept) segment->ReleaseFileHandles();
 }
 
+void ParentMediaContainer::ReleaseSoundFilesExcept(const std::shared_ptr<MediaSegment>& kept) const {
+    for (const auto& segment : mSegments) {
+        const auto files = segment->mAudioFiles.Get();
+        if (segment != kept) std::ranges::for_each(*files, &MediaFileDescriptor::ReleaseFileHandles);
+    }
+}
+
 } // namespace Zarquin

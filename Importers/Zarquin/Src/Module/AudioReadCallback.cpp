@@ -16,8 +16,9 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
     framesRead = 0;
     if (!context) return host::kFailed;
     uint32_t count = static_cast<uint32_t>(std::clamp<int64_t>(handler.mDuration - start, 0, frames));
-    const auto segment =
-        static_cast<Zarquin*>(context)->GetPlaybackState().mContainer->GetSegmentForAudioPosition(start);
+    const auto clip = static_cast<Zarquin*>(context)->GetPlaybackState().mContainer;
+    const auto segment = clip->GetSegmentForAudioPosition(start);
+    clip->ReleaseSoundFilesExcept(segment);
 
     // The next segment begins where this one should end, whatever else its files hold.
     if (segment) count = static_cast<uint32_t>(std::clamp<int64_t>(segment->GetSoundLength() - start, 0, count));
