@@ -41,7 +41,7 @@ TEST(P2CardStructure, PathsLeadThroughTheCard) {
     EXPECT_EQ(MakeP2VideoPath(request), u"/out/A/CONTENTS/VIDEO/2.MXF");
 }
 
-TEST(P2CardStructure, ACardHasFiveFolders) {
+TEST(P2CardStructure, ACardIsKnownByItsFolders) {
     const test_support::TemporaryFolder folder;
     const fs::path card = folder / "A";
     const std::u16string media = test_support::AddP2Clip({card, "0001AB", "id", ""});
@@ -49,11 +49,13 @@ TEST(P2CardStructure, ACardHasFiveFolders) {
     EXPECT_TRUE(IsP2CardPath(media));
     EXPECT_TRUE(IsP2CardRoot(HSX::FromSystemPath(card.string())));
     EXPECT_FALSE(IsP2CardRoot(HSX::FromSystemPath(folder.Path().string())));
-    fs::remove(card / "CONTENTS" / "PROXY");
+    fs::remove(card / "CONTENTS" / "PROXY"); // as an archive does, because it is empty
+    EXPECT_TRUE(IsP2CardPath(media));
+    fs::remove_all(card / "CONTENTS" / "ICON");
     EXPECT_FALSE(IsP2CardPath(media));
     EXPECT_TRUE(CreateP2CardFolders(media));
     EXPECT_TRUE(IsP2CardPath(media));
-    EXPECT_TRUE(fs::is_directory(card / "CONTENTS" / "VOICE"));
+    for (const char* name : {"PROXY", "VOICE"}) EXPECT_TRUE(fs::is_directory(card / "CONTENTS" / name));
     fs::rename(card / "CONTENTS" / "VIDEO", card / "CONTENTS" / "Video");
     EXPECT_FALSE(IsP2CardPath(media));
     EXPECT_FALSE(CreateP2CardFolders(u"/nowhere/1.MXF"));

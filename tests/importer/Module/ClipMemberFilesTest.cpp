@@ -262,7 +262,7 @@ TEST(ClipMemberFiles, ASplitRecordingStaysWholeWithoutItsCard) {
     const test_support::TemporaryFolder folder;
     const auto shot =
         test_support::AddP2Shot({{folder / "A", "0001", "whole 1", ""}, {folder / "A", "0002", "whole 2", ""}});
-    fs::remove(folder / "A/CONTENTS/PROXY"); // now it is no card
+    fs::remove_all(folder / "A/CONTENTS/ICON"); // now it is no card
     const OpenClip clip(HSX::ToSystemPath(shot[1]));
     EXPECT_EQ(clip.ListFiles().size(), 4u) << "with the descriptions, which name each other";
     fs::create_directory(folder / "out");

@@ -20,8 +20,9 @@ using zelcore::utility::FileUtils;
 namespace {
 
 constexpr const char16_t* kContents = u"CONTENTS";
-constexpr const char16_t* kFoldersOfCard[] = {u"AUDIO", u"CLIP", u"ICON", u"PROXY", u"VIDEO"};
-constexpr const char16_t* kOptionalFolder = u"VOICE";
+constexpr const char16_t* kFoldersOfCard[] = {u"AUDIO", u"CLIP", u"ICON", u"VIDEO"};
+/// Most cards have nothing in them, and archives leave out what is empty.
+constexpr const char16_t* kEmptyFolders[] = {u"PROXY", u"VOICE"};
 /// Digits of the channel's number, at the end of a sound file's name.
 constexpr size_t kNumberLength = 2;
 
@@ -118,7 +119,8 @@ bool CreateP2CardFolders(const std::u16string& path) {
     const auto create = [&](const char16_t* folder) {
         return FileUtils::EnsureDirectoryExists(JoinPath(contents, folder));
     };
-    return !contents.empty() && std::ranges::all_of(kFoldersOfCard, create) && create(kOptionalFolder);
+    return !contents.empty() && std::ranges::all_of(kFoldersOfCard, create) &&
+           std::ranges::all_of(kEmptyFolders, create);
 }
 
 bool IsP2ContentsFolder(const std::u16string& folder) {
