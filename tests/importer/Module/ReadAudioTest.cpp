@@ -334,6 +334,8 @@ TEST(ReadAudio, EachSegmentHasItsOwnSound) {
     EXPECT_EQ(SoundImporter::ReadAudioFiles(&importer, handler, 900, 2, buffer.data(), read), host::kNoError);
     EXPECT_EQ(buffer, (Bytes{2, 2, 0, 0, 2, 2, 0, 0}));
     EXPECT_EQ(SoundImporter::ReadAudioFiles(nullptr, handler, 0, 1, nullptr, read), host::kFailed);
+    handler.mBytesPerSample = 3;
+    EXPECT_EQ(SoundImporter::ReadAudioFiles(&importer, handler, 900, 1, buffer.data(), read), host::kFailed) << "noise";
 }
 
 TEST(ReadAudio, FilesWithoutTheirEndHaveSound) {

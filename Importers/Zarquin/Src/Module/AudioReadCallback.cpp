@@ -45,6 +45,8 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
     bool hasSilence = false;
     for (const auto& [file, isOpen] : files) {
         const auto info = file->mTrackAudioInfo.Get();
+        // The clip was replaced and is being described again: in the old layout its samples would be noise.
+        if (info->mNumChannels > 0 && info->GetBytesPerSample() != handler.mBytesPerSample) return host::kFailed;
         const uint64_t fileWidth = uint64_t{info->GetBytesPerSample()} * info->mNumChannels;
         if (fileWidth == 0 || column + fileWidth > width) break;
         const auto ownCount = static_cast<uint32_t>(std::clamp<int64_t>(info->mDurationInSamples - start, 0, count));
