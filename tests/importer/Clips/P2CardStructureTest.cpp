@@ -49,13 +49,13 @@ TEST(P2CardStructure, ACardIsKnownByItsFolders) {
     EXPECT_TRUE(IsP2CardPath(media));
     EXPECT_TRUE(IsP2CardRoot(HSX::FromSystemPath(card.string())));
     EXPECT_FALSE(IsP2CardRoot(HSX::FromSystemPath(folder.Path().string())));
-    fs::remove(card / "CONTENTS" / "PROXY"); // as an archive does, because it is empty
+    for (const char* name : {"AUDIO", "PROXY"}) fs::remove_all(card / "CONTENTS" / name); // an archive lacks empty ones
     EXPECT_TRUE(IsP2CardPath(media));
     fs::remove_all(card / "CONTENTS" / "ICON");
     EXPECT_FALSE(IsP2CardPath(media));
     EXPECT_TRUE(CreateP2CardFolders(media));
     EXPECT_TRUE(IsP2CardPath(media));
-    for (const char* name : {"PROXY", "VOICE"}) EXPECT_TRUE(fs::is_directory(card / "CONTENTS" / name));
+    for (const char* name : {"AUDIO", "PROXY", "VOICE"}) EXPECT_TRUE(fs::is_directory(card / "CONTENTS" / name));
     fs::rename(card / "CONTENTS" / "VIDEO", card / "CONTENTS" / "Video");
     EXPECT_FALSE(IsP2CardPath(media));
     EXPECT_FALSE(CreateP2CardFolders(u"/nowhere/1.MXF"));

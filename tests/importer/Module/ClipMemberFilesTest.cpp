@@ -6,6 +6,7 @@
 #include "HostSuiteCache.h"
 #include "host/HostApplication.h"
 #include "importer/Clips/P2Card.h"
+#include "mxf/testing/MxfTestWriter.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Trace.h"
@@ -269,6 +270,24 @@ TEST(ClipMemberFiles, ASplitRecordingStaysWholeWithoutItsCard) {
     EXPECT_EQ(clip.GetDestination(folder / "out/new.mxf"), ToPath(folder / "out/0002.MXF")) << "known by its name";
     for (int round = 0; round < 2; ++round) ASSERT_EQ(clip.Copy(folder / "out/0002.MXF"), host::kNoError);
     EXPECT_EQ(test_support::OpenClip(ToPath(folder / "out/0002.MXF")).size(), 2u);
+}
+
+TEST(ClipMemberFiles, FilesThatAServersClipNamesKeepTheirPlaces) {
+    using namespace mxf_testing;
+    const test_support::TemporaryFolder folder;
+    for (const char* name : {"server/media", "out"}) fs::create_directories(folder / name);
+    for (const std::string name : {"video.dv", "sound.wav"}) std::ofstream(folder / ("server/media/" + name)) << name;
+    WriteOP1b(folder / "server/clip.mxf", std::vector<AccessUnit>(3, Bytes(1000)), {{}},
+              {.company = u"Grass Valley", .product = u"K2", .adjust = [](Metadata& metadata) {
+                   for (const auto& [descriptor, url] : {std::pair("CDCIEssenceDescriptor", u"media/video.dv"),
+                                                         {"WaveAudioEssenceDescriptor", u"media/sound.wav"}})
+                       metadata[descriptor].Append("Locators", metadata.Add("NetworkLocator").Put("URLString", url));
+               }});
+    const OpenClip clip(folder / "server/clip.mxf");
+    EXPECT_EQ(clip.ListFiles().size(), 3u);
+    ASSERT_EQ(clip.Copy(folder / "out/clip of today.mxf"), host::kNoError);
+    EXPECT_EQ(Read(folder / "out/clip of today.mxf"), Read(folder / "server/clip.mxf"));
+    for (const std::string name : {"video.dv", "sound.wav"}) EXPECT_EQ(Read(folder / ("out/media/" + name)), name);
 }
 
 TEST(ClipMemberFiles, AnOrdinaryFileIsItsOnlyMember) {

@@ -334,6 +334,12 @@ TEST(ReadAudio, EachSegmentHasItsOwnSound) {
     EXPECT_EQ(SoundImporter::ReadAudioFiles(&importer, handler, 900, 2, buffer.data(), read), host::kNoError);
     EXPECT_EQ(buffer, (Bytes{2, 2, 0, 0, 2, 2, 0, 0}));
     EXPECT_EQ(SoundImporter::ReadAudioFiles(nullptr, handler, 0, 1, nullptr, read), host::kFailed);
+    SoundImporter replaced;
+    const auto segment = importer.mContainer->mSegments.front();
+    segment->AddAudioFile(segment->GetFileDescriptor(0));
+    replaced.mContainer->mSegments.push_back(segment);
+    handler.SetChannelCounts(1, 1);
+    EXPECT_EQ(SoundImporter::ReadAudioFiles(&replaced, handler, 0, 1, buffer.data(), read), host::kFailed) << "silence";
     handler.mBytesPerSample = 3;
     EXPECT_EQ(SoundImporter::ReadAudioFiles(&importer, handler, 900, 1, buffer.data(), read), host::kFailed) << "noise";
 }

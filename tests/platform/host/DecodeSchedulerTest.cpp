@@ -25,7 +25,7 @@ void PassThrough(Gate& gate) {
     ASSERT_TRUE(gate.PassThroughUntil(std::chrono::steady_clock::now() + std::chrono::seconds(60)));
 }
 
-/** What happened to requests, in order: "read 1", "decode 1", "end 1=0" ... */
+/** What happened to requests, in order: "read 1", "decode 1" ...; and how each ended. */
 class Log {
 public:
     Log() {

@@ -20,9 +20,9 @@ using zelcore::utility::FileUtils;
 namespace {
 
 constexpr const char16_t* kContents = u"CONTENTS";
-constexpr const char16_t* kFoldersOfCard[] = {u"AUDIO", u"CLIP", u"ICON", u"VIDEO"};
-/// Most cards have nothing in them, and archives leave out what is empty.
-constexpr const char16_t* kEmptyFolders[] = {u"PROXY", u"VOICE"};
+constexpr const char16_t* kFoldersOfCard[] = {u"CLIP", u"ICON", u"VIDEO"};
+/// Some cards have nothing in them, and archives leave out what is empty.
+constexpr const char16_t* kEmptyFolders[] = {u"AUDIO", u"PROXY", u"VOICE"};
 /// Digits of the channel's number, at the end of a sound file's name.
 constexpr size_t kNumberLength = 2;
 

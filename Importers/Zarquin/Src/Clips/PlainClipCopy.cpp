@@ -2,6 +2,7 @@
 
 #include "Clips/CanonXFSpanDetector.h"
 #include "Clips/ParentMediaContainer.h"
+#include "FileModel/MediaFileDescriptor.h"
 #include "HSX/Paths.h"
 #include "host/HostRecords.h"
 #include "zelcore/FileUtils.h"
@@ -9,7 +10,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <iterator>
 #include <set>
 
 namespace Zarquin {
@@ -19,27 +19,31 @@ using zelcore::utility::FileUtils;
 
 namespace {
 
-/// The sound of most clips lies in their video file, which the segment names twice then.
-std::vector<std::u16string> GetMembers(const MediaSegment& segment) {
-    std::vector<std::u16string> paths, members;
-    segment.GetFilePaths(paths);
-    std::ranges::copy_if(paths, std::back_inserter(members),
-                         [&](const std::u16string& path) { return std::ranges::find(members, path) == members.end(); });
-    return members;
-}
-
 /// A file of the clip.
 struct Member {
     std::u16string mPath;
-    size_t mSegment; ///< the count of segments for what belongs to all
+    size_t mSegment;          ///< the count of segments for what belongs to all
+    bool mIsExternal = false; ///< another one names it by its place
 };
 
 std::vector<Member> GetMembers(const ParentMediaContainer& container) {
     std::vector<Member> members;
+    // The sound of most clips lies in their video file, which the segment names twice then.
+    const auto add = [&](const std::u16string& path, size_t segment, bool isExternal) {
+        if (std::ranges::find(members, path, &Member::mPath) == members.end())
+            members.push_back({path, segment, isExternal});
+    };
     const size_t segments = container.mSegments.size();
-    for (size_t i = 0; i < segments; ++i)
-        for (const std::u16string& path : GetMembers(*container.mSegments[i])) members.push_back({path, i});
-    for (const std::u16string& path : container.mSegmentLists) members.push_back({path, segments});
+    for (size_t i = 0; i < segments; ++i) {
+        const auto file = container.mSegments[i]->GetVideoFileDescriptor();
+        const auto external = file ? file->GetExternalFiles() : std::vector<std::u16string>();
+        std::vector<std::u16string> paths;
+        container.mSegments[i]->GetFilePaths(paths);
+        for (const std::u16string& path : paths) add(path, i, std::ranges::find(external, path) != external.end());
+        for (const std::u16string& path : external)
+            if (FileUtils::FileOrDirExists(path)) add(path, i, true);
+    }
+    for (const std::u16string& path : container.mSegmentLists) add(path, segments, false);
     return members;
 }
 
@@ -92,8 +96,14 @@ int32_t CopyPlainClip(host::CopyRecord& request, const ParentMediaContainer& con
     for (const Member& member : members) taken.insert(member.mPath);
     std::vector<std::u16string> targets;
     for (const Member& member : members) {
-        const std::u16string name =
-            RenameMember(member.mPath, PathUtils::GetFilePart(source), PathUtils::GetFilePart(destination));
+        std::u16string name, place;
+        if (member.mIsExternal &&
+            PathUtils::GetRelativeFolder(PathUtils::ToNormalizedPath(source), member.mPath, place)) {
+            FileUtils::EnsureDirectoryExists(folder + place);
+            name = place + PathUtils::GetFullFilePart(member.mPath);
+        } else {
+            name = RenameMember(member.mPath, PathUtils::GetFilePart(source), PathUtils::GetFilePart(destination));
+        }
         targets.push_back(member.mPath == source ? destination : folder + name);
         if (!taken.insert(targets.back()).second) return host::kCopyFailed;
     }

@@ -172,6 +172,14 @@ void MediaFileDescriptor::ResolveExternalLocators(const Structural::Preface& pre
     mExternalAudioPaths.Set(std::make_shared<const std::vector<std::u16string>>(std::move(audioPaths)));
 }
 
+std::vector<std::u16string> MediaFileDescriptor::GetExternalFiles() const {
+    ScopedLock lock(*mMutex, "GetExternalFiles");
+    std::vector<std::u16string> files = mExternalEssencePaths;
+    const auto sound = mExternalAudioPaths.Get();
+    files.insert(files.end(), sound->begin(), sound->end());
+    return files;
+}
+
 void MediaFileDescriptor::AddExternalPicture(const std::u16string& path,
                                              const Structural::EssenceContainerData& container,
                                              MXFIO::Partition& header) {

@@ -45,10 +45,13 @@ int32_t Zarquin::ReadAudioFiles(void* context, const AudioHandler& handler, int6
     bool hasSilence = false;
     for (const auto& [file, isOpen] : files) {
         const auto info = file->mTrackAudioInfo.Get();
-        // The clip was replaced and is being described again: in the old layout its samples would be noise.
-        if (info->mNumChannels > 0 && info->GetBytesPerSample() != handler.mBytesPerSample) return host::kFailed;
         const uint64_t fileWidth = uint64_t{info->GetBytesPerSample()} * info->mNumChannels;
-        if (fileWidth == 0 || column + fileWidth > width) break;
+        const bool isTooWide = column + fileWidth > width; // only a later segment may have more channels than the first
+        const bool isOfOtherClip =
+            info->GetBytesPerSample() != handler.mBytesPerSample || (isTooWide && clip->mSegments.size() == 1);
+        // It was replaced and is being described again: in the old layout its samples would be noise.
+        if (fileWidth > 0 && isOfOtherClip) return host::kFailed;
+        if (fileWidth == 0 || isTooWide) break;
         const auto ownCount = static_cast<uint32_t>(std::clamp<int64_t>(info->mDurationInSamples - start, 0, count));
 
         const bool isWhole = fileWidth == width;
