@@ -136,7 +136,7 @@ protected:
     Partition* searchBackwards(uint64_t searchBytes);
     /// The footer that the header partition names now: the file may have been finished since it was opened.
     Partition* namedFooter();
-    /// The same for an offset that the file gives, which does not count what stands before the header partition.
+    /// The partition at an offset that the file gives, which does not count what stands before the header partition.
     Partition* partitionAtFileOffset(uint64_t offset);
 
 private:

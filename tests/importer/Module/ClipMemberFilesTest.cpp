@@ -288,6 +288,7 @@ TEST(ClipMemberFiles, FilesThatAServersClipNamesKeepTheirPlaces) {
     ASSERT_EQ(clip.Copy(folder / "out/clip of today.mxf"), host::kNoError);
     EXPECT_EQ(Read(folder / "out/clip of today.mxf"), Read(folder / "server/clip.mxf"));
     for (const std::string name : {"video.dv", "sound.wav"}) EXPECT_EQ(Read(folder / ("out/media/" + name)), name);
+    EXPECT_EQ(clip.Copy(folder / "server/the same again.mxf"), host::kNoError);
 }
 
 TEST(ClipMemberFiles, AnOrdinaryFileIsItsOnlyMember) {

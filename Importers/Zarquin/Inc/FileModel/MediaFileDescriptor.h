@@ -99,7 +99,7 @@ public:
     std::shared_ptr<HSX::AsyncFileReader> GetAsyncFileReader();
     /// The picture lies in another file: only element readers and RawMediaRead reach it.
     bool HasExternalEssence() const { return mHasExternalEssence; }
-    /// Those that hold it: the file names them by their place beside it.
+    /// Those of pictures and sound that the file names by their place beside it.
     std::vector<std::u16string> GetExternalFiles() const;
 
     // ---- What the header metadata say

@@ -35,13 +35,15 @@ std::vector<Member> GetMembers(const ParentMediaContainer& container) {
     };
     const size_t segments = container.mSegments.size();
     for (size_t i = 0; i < segments; ++i) {
-        const auto file = container.mSegments[i]->GetVideoFileDescriptor();
-        const auto external = file ? file->GetExternalFiles() : std::vector<std::u16string>();
+        const MediaSegment& segment = *container.mSegments[i];
+        add(segment.mPath, i, false);
+        std::error_code error;
+        const auto file = segment.GetVideoFileDescriptor();
+        for (const std::u16string& path : file ? file->GetExternalFiles() : std::vector<std::u16string>())
+            if (std::filesystem::is_regular_file(HSX::ToSystemPath(path), error)) add(path, i, true);
         std::vector<std::u16string> paths;
-        container.mSegments[i]->GetFilePaths(paths);
-        for (const std::u16string& path : paths) add(path, i, std::ranges::find(external, path) != external.end());
-        for (const std::u16string& path : external)
-            if (FileUtils::FileOrDirExists(path)) add(path, i, true);
+        segment.GetFilePaths(paths);
+        for (const std::u16string& path : paths) add(path, i, false);
     }
     for (const std::u16string& path : container.mSegmentLists) add(path, segments, false);
     return members;
@@ -91,7 +93,12 @@ int32_t CopyPlainClip(host::CopyRecord& request, const ParentMediaContainer& con
                       int64_t& completedDuration, HSX::File::ProgressCallback progress) {
     const std::u16string source = request.source, destination = request.destination;
     const std::u16string folder = PathUtils::GetFullDirectoryPart(destination);
-    const std::vector<Member> members = GetMembers(container);
+    std::vector<Member> members = GetMembers(container);
+    // A copy beside the clip finds the same ones.
+    std::error_code error;
+    if (std::filesystem::equivalent(HSX::ToSystemPath(PathUtils::GetFullDirectoryPart(source)),
+                                    HSX::ToSystemPath(folder), error))
+        std::erase_if(members, &Member::mIsExternal);
     std::set<std::u16string> taken; // by the clip itself and by its copy
     for (const Member& member : members) taken.insert(member.mPath);
     std::vector<std::u16string> targets;
