@@ -1,6 +1,8 @@
 #include "masks/GxMaskContour.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 namespace Tinctora {
 namespace {
@@ -35,15 +37,20 @@ bool bPointsOutward(const std::vector<CPointPair>& points, CGx2Vector origin, CG
     return isEven;
 }
 
-/// Whether the points go round as the hands of a clock do, with y down.
-bool bIsClockwise(const std::vector<CPointPair>& points) {
-    double twiceArea = 0;
-    CGx2Vector before = points.back().inner.position;
+/// How often the direction of the legs turns round, with the hands of a clock and y down: 1 or -1 unless the shape
+/// crosses itself.
+int nCountTurns(const std::vector<CPointPair>& points) {
+    if (points.size() < 3) return 0;
+    double angle = 0;
+    CGx2Vector place = points.back().inner.position, leg = place - points[points.size() - 2].inner.position;
     for (const CPointPair& point : points) {
-        twiceArea += fGxCross(before, point.inner.position);
-        before = point.inner.position;
+        const CGx2Vector next = point.inner.position - place;
+        if (next.fGetSquaredLength() < kShortestSquaredTangent) continue;
+        angle += std::atan2(fGxCross(leg, next), fGxDot(leg, next));
+        place = point.inner.position;
+        leg = next;
     }
-    return twiceArea > 0;
+    return int(std::lround(angle / (2 * std::numbers::pi)));
 }
 
 /// How a corner at `place` moves when both of its legs move outward by 1.
@@ -52,9 +59,9 @@ CGx2Vector CornerNormal(const std::vector<CPointPair>& points, CGx2Vector place,
     const CGx2Vector a = incoming.Normalized(), b = outgoing.Normalized(), along = (a + b).Normalized();
     const double halfSine = std::sin(std::acos(std::clamp(-fGxDot(a, b), -1.0, 1.0)) / 2);
     const CGx2Vector normal = CGx2Vector{-along.y, along.x} * (1 / std::max(halfSine, kSharpestHalfSine));
-    const bool leaves = bPointsOutward(points, place, normal);
-    // The handles of near points cross, and one may end outside the polygon. Then both ways lead outward.
-    const bool isOutward = leaves == bPointsOutward(points, place, -normal) ? !bIsClockwise(points) : leaves;
+    // The handles of near points cross, so a ray past them tells nothing. The way round does, except in an eight.
+    const int turns = nCountTurns(points);
+    const bool isOutward = std::abs(turns) == 1 ? turns < 0 : bPointsOutward(points, place, normal);
     return isOutward ? normal : -normal;
 }
 

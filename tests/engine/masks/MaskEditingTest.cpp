@@ -498,6 +498,12 @@ TEST(MaskEditing, TheFeatherOfACurvedShapeIsEvenlyWideHoweverNearItsPointsAre) {
             for (const Contour::SVertexPair& sample : contour.GetOutline())
                 EXPECT_NEAR(sample.outer.fGetLength() - sample.inner.fGetLength(), 12, 6) << points << " " << isSmooth;
         }
+    Contour small; // around an eye: the handles of its points cross
+    AddCorners(small, {{-20, -20}, {30, -20}, {20, 20}, {-30, 20}});
+    small.SetAllPointTypes(true, true, true);
+    small.Adjust(10, false, true);
+    for (const Contour::SVertexPair& sample : small.GetOutline())
+        EXPECT_GT(sample.outer.fGetLength() - sample.inner.fGetLength(), 2);
 }
 
 TEST(MaskEditing, OnlyKeyedPointsChangeUnlessKeysAreSet) {
