@@ -1,5 +1,6 @@
 #include "Clips/ParentMediaContainer.h"
 #include "HSX/File.h"
+#include "HostSuiteCache.h"
 #include "host/HostApplication.h"
 #include "importer/support/SoundFiles.h"
 #include "mxf/testing/MxfTestWriter.h"
@@ -8,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <fstream>
 #include <functional>
 #include <typeinfo>
 
@@ -146,6 +148,16 @@ TEST(CompanionAudio, FoundFilesAreRemembered) {
     EXPECT_EQ(folder.Find("pictures.mxf"), (Names{"a.mxf", "b.mxf"})) << "the folder was searched again";
     std::filesystem::remove(folder / "a.mxf");
     EXPECT_EQ(folder.Find("pictures.mxf"), (Names{"pictures a.mxf", "b.mxf"})) << "a known file is gone";
+
+    std::ofstream(folder / "diary.txt") << "somebody else's";
+    MediaFileDescriptor pictures(HSX::FromSystemPath(folder / "pictures.mxf"), 0);
+    ASSERT_TRUE(pictures.OpenFile(false));
+    const std::string identity = pictures.GetFileGUID().AsUTF8String();
+    GetMediaAcceleratorSuite()->RegisterMediaAccelerator(identity.c_str(), identity.c_str(),
+                                                         HSX::FromSystemPath(folder / "diary.txt").c_str(),
+                                                         u"AssociatedFiles", pictures.mFilePath.c_str());
+    EXPECT_EQ(folder.Find("pictures.mxf"), (Names{"pictures a.mxf", "b.mxf"}));
+    EXPECT_TRUE(std::filesystem::exists(folder / "diary.txt"));
 }
 
 TEST(CompanionAudio, TheHostMayNameTheFiles) {

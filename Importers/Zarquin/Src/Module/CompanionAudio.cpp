@@ -29,6 +29,7 @@ using Paths = std::vector<std::u16string>;
 
 namespace {
 
+constexpr char16_t kExtension[] = u".mxfassoc";
 constexpr uint32_t kPathCapacity = 4096;
 constexpr uint32_t kLargestAssociationFile = 16 * 1024 * 1024;
 
@@ -63,7 +64,8 @@ public:
         if (ReadAudioAssociationFile(bytes, relativePaths, &searchedFiles) &&
             KeepExistingAudioFiles(relativePaths, PathUtils::GetFullDirectoryPart(mVideoPath), files))
             return true;
-        FileUtils::RemoveFile(path);
+        // Who can write into the host's folder may have registered any file.
+        if (std::u16string_view(path).ends_with(kExtension)) FileUtils::RemoveFile(path);
         return false;
     }
 
@@ -71,7 +73,7 @@ public:
         const auto* suite = GetMediaAcceleratorSuite();
         char16_t folder[kPathCapacity];
         if (!suite || suite->GetMediaAcceleratorFolder(mVideoPath.c_str(), kPathCapacity, folder) < 0) return;
-        const std::u16string path = FileUtils::AddTrailingSlash(folder) + HSX::FromSystemPath(mIdentity) + u".mxfassoc";
+        const std::u16string path = FileUtils::AddTrailingSlash(folder) + HSX::FromSystemPath(mIdentity) + kExtension;
         const std::vector<uint8_t> bytes = WriteAudioAssociationFile(relativePaths, searchedFiles);
         if (HSX::WriteWholeFile(path, bytes.data(), bytes.size()) < 0) return;
         if (suite->RegisterMediaAccelerator(mIdentity.c_str(), mIdentity.c_str(), path.c_str(), mKey.c_str(),
