@@ -37,10 +37,9 @@ bool bPointsOutward(const std::vector<CPointPair>& points, CGx2Vector origin, CG
     return isEven;
 }
 
-/// How often the direction of the legs turns round, with the hands of a clock and y down: 1 or -1 unless the shape
-/// crosses itself.
-int nCountTurns(const std::vector<CPointPair>& points) {
-    if (points.size() < 3) return 0;
+/// Otherwise the direction of the legs turns round once.
+bool bCrossesItself(const std::vector<CPointPair>& points) {
+    if (points.size() < 3) return false;
     double angle = 0;
     CGx2Vector place = points.back().inner.position, leg = place - points[points.size() - 2].inner.position;
     for (const CPointPair& point : points) {
@@ -50,7 +49,25 @@ int nCountTurns(const std::vector<CPointPair>& points) {
         place = point.inner.position;
         leg = next;
     }
-    return int(std::lround(angle / (2 * std::numbers::pi)));
+    return std::abs(std::lround(angle / (2 * std::numbers::pi))) != 1;
+}
+
+/// With y down, by the sign of the inner curve's area. Its points alone may run the other way round: those of a
+/// crescent with only one between its tips.
+bool bRunsClockwise(const std::vector<CPointPair>& points) {
+    double area = 0;
+    const SSide* from = &points.back().inner;
+    for (const CPointPair& point : points) {
+        const SSide& to = point.inner;
+        // From the first point, which keeps the numbers small.
+        const CGx2Vector origin = points[0].inner.position, a = from->position - origin;
+        const CGx2Vector b = from->GetNextControl() - origin, c = to.GetPreviousControl() - origin;
+        const CGx2Vector d = to.position - origin;
+        area += 6 * (fGxCross(a, b) + fGxCross(c, d)) + 3 * (fGxCross(a, c) + fGxCross(b, c) + fGxCross(b, d)) +
+                fGxCross(a, d);
+        from = &to;
+    }
+    return area > 0;
 }
 
 /// How a corner at `place` moves when both of its legs move outward by 1.
@@ -60,8 +77,7 @@ CGx2Vector CornerNormal(const std::vector<CPointPair>& points, CGx2Vector place,
     const double halfSine = std::sin(std::acos(std::clamp(-fGxDot(a, b), -1.0, 1.0)) / 2);
     const CGx2Vector normal = CGx2Vector{-along.y, along.x} * (1 / std::max(halfSine, kSharpestHalfSine));
     // The handles of near points cross, so a ray past them tells nothing. The way round does, except in an eight.
-    const int turns = nCountTurns(points);
-    const bool isOutward = std::abs(turns) == 1 ? turns < 0 : bPointsOutward(points, place, normal);
+    const bool isOutward = bCrossesItself(points) ? bPointsOutward(points, place, normal) : !bRunsClockwise(points);
     return isOutward ? normal : -normal;
 }
 
@@ -78,12 +94,16 @@ void WidenFeather(const std::vector<CPointPair>& points, const SSide& before, CP
     }
 
     // The handles of two near points overlap, and the leg between them runs back. There only the tangent tells the way.
-    const auto unlessFolded = [](CGx2Vector leg, CGx2Vector tangent) {
-        return fGxDot(leg.Normalized(), tangent.Normalized()) < kFoldedCosine ? tangent : leg;
+    const auto isNull = [](CGx2Vector v) { return v.fGetSquaredLength() < kShortestSquaredTangent; };
+    const auto unlessFolded = [&](CGx2Vector leg, CGx2Vector tangent) {
+        return isNull(leg) || fGxDot(leg.Normalized(), tangent.Normalized()) < kFoldedCosine ? tangent : leg;
     };
     const CGx2Vector first = inner.GetPreviousControl(), second = inner.GetNextControl();
-    const CGx2Vector pushFirst = push(first, unlessFolded(first - controlBefore, -inner.previous), -inner.previous);
-    const CGx2Vector pushSecond = push(second, inner.next, unlessFolded(controlAfter - second, inner.next));
+    // Beside a point at the same place there is no handle, but a smooth point's other one tells the way.
+    const CGx2Vector arriving = point.bSmooth && isNull(inner.previous) ? inner.next : -inner.previous;
+    const CGx2Vector leaving = point.bSmooth && isNull(inner.next) ? -inner.previous : inner.next;
+    const CGx2Vector pushFirst = push(first, unlessFolded(first - controlBefore, arriving), arriving);
+    const CGx2Vector pushSecond = push(second, leaving, unlessFolded(controlAfter - second, leaving));
     const double previousLength = inner.previous.fGetLength(), nextLength = inner.next.fGetLength();
     const auto unlessNull = [](CGx2Vector leg, CGx2Vector instead) {
         return leg.fGetSquaredLength() < kShortestSquaredTangent ? instead : leg;

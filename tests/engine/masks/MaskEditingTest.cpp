@@ -498,12 +498,26 @@ TEST(MaskEditing, TheFeatherOfACurvedShapeIsEvenlyWideHoweverNearItsPointsAre) {
             for (const Contour::SVertexPair& sample : contour.GetOutline())
                 EXPECT_NEAR(sample.outer.fGetLength() - sample.inner.fGetLength(), 12, 6) << points << " " << isSmooth;
         }
-    Contour small; // around an eye: the handles of its points cross
-    AddCorners(small, {{-20, -20}, {30, -20}, {20, 20}, {-30, 20}});
-    small.SetAllPointTypes(true, true, true);
-    small.Adjust(10, false, true);
-    for (const Contour::SVertexPair& sample : small.GetOutline())
-        EXPECT_GT(sample.outer.fGetLength() - sample.inner.fGetLength(), 2);
+    const std::vector<CGx2Vector> eye = {{-20, -20}, {30, -20}, {20, 20}, {-30, 20}}; // the handles of its points cross
+    for (const std::vector<CGx2Vector>& closedTwice : {std::vector<CGx2Vector>(), {eye.front()}}) {
+        Contour small;
+        AddCorners(small, eye);
+        AddCorners(small, closedTwice);
+        small.SetAllPointTypes(true, true, true);
+        small.Adjust(10, false, true);
+        for (const Contour::SVertexPair& sample : small.GetOutline())
+            EXPECT_GT(sample.outer.fGetLength() - sample.inner.fGetLength(), 2) << closedTwice.size();
+    }
+    Contour crescent; // its points run the other way round than its curve
+    AddCorners(crescent, {{-100, 0}, {100, 0}, {0, -30}});
+    crescent.SetAllPointTypes(true, false, true);
+    for (const auto& [tip, handle] : {std::pair(CGx2Vector{-100, 0}, CGx2Vector{-80, -60}), {{100, 0}, {80, -60}}}) {
+        const CGx2Vector towardsOtherTip = tip * -0.2;
+        ASSERT_TRUE(crescent.bGrabTangent(tip + towardsOtherTip, 1, Mask::kInner));
+        crescent.MoveTangent(handle - tip - towardsOtherTip, true);
+    }
+    crescent.Adjust(8, false, true);
+    EXPECT_GT(Positions(crescent, false)[2].y, -30);
 }
 
 TEST(MaskEditing, OnlyKeyedPointsChangeUnlessKeysAreSet) {
