@@ -276,19 +276,21 @@ TEST(ClipMemberFiles, FilesThatAServersClipNamesKeepTheirPlaces) {
     using namespace mxf_testing;
     const test_support::TemporaryFolder folder;
     for (const char* name : {"server/media", "out"}) fs::create_directories(folder / name);
-    for (const std::string name : {"video.dv", "sound.wav"}) std::ofstream(folder / ("server/media/" + name)) << name;
+    for (const std::string name : {"media/video.dv", "sound.wav"}) std::ofstream(folder / ("server/" + name)) << name;
     WriteOP1b(folder / "server/clip.mxf", std::vector<AccessUnit>(3, Bytes(1000)), {{}},
               {.company = u"Grass Valley", .product = u"K2", .adjust = [](Metadata& metadata) {
                    for (const auto& [descriptor, url] : {std::pair("CDCIEssenceDescriptor", u"media/video.dv"),
-                                                         {"WaveAudioEssenceDescriptor", u"media/sound.wav"}})
+                                                         {"WaveAudioEssenceDescriptor", u"sound.wav"}})
                        metadata[descriptor].Append("Locators", metadata.Add("NetworkLocator").Put("URLString", url));
                }});
     const OpenClip clip(folder / "server/clip.mxf");
     EXPECT_EQ(clip.ListFiles().size(), 3u);
     ASSERT_EQ(clip.Copy(folder / "out/clip of today.mxf"), host::kNoError);
     EXPECT_EQ(Read(folder / "out/clip of today.mxf"), Read(folder / "server/clip.mxf"));
-    for (const std::string name : {"video.dv", "sound.wav"}) EXPECT_EQ(Read(folder / ("out/media/" + name)), name);
+    for (const std::string name : {"media/video.dv", "sound.wav"}) EXPECT_EQ(Read(folder / ("out/" + name)), name);
     EXPECT_EQ(clip.Copy(folder / "server/the same again.mxf"), host::kNoError);
+    EXPECT_EQ(clip.Copy(folder / "server/sound.wav"), host::kCopyFailed);
+    EXPECT_EQ(fs::file_size(folder / "server/sound.wav"), 9u) << "the clip itself needs it";
 }
 
 TEST(ClipMemberFiles, AnOrdinaryFileIsItsOnlyMember) {

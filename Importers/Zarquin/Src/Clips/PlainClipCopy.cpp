@@ -94,6 +94,7 @@ int32_t CopyPlainClip(host::CopyRecord& request, const ParentMediaContainer& con
     const std::u16string source = request.source, destination = request.destination;
     const std::u16string folder = PathUtils::GetFullDirectoryPart(destination);
     std::vector<Member> members = GetMembers(container);
+    const bool isReplaced = MayBeReplaced(destination, members);
     // A copy beside the clip finds the same ones.
     std::error_code error;
     if (std::filesystem::equivalent(HSX::ToSystemPath(PathUtils::GetFullDirectoryPart(source)),
@@ -116,7 +117,6 @@ int32_t CopyPlainClip(host::CopyRecord& request, const ParentMediaContainer& con
     }
     if (!container.mSegmentLists.empty()) FileUtils::EnsureDirectoryExists(folder);
 
-    const bool isReplaced = MayBeReplaced(destination, members);
     const auto copy = [&](size_t i) {
         const auto copyFile =
             isReplaced && targets[i] == destination ? HSX::File::CopyWithProgress : HSX::File::CopyToFreeName;
