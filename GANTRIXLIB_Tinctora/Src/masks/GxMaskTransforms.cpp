@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 namespace Tinctora {
 namespace {
@@ -15,81 +14,101 @@ using SSide = CPointPair::SSide;
 constexpr double kSharpestHalfSine = 0.001;
 /// A leg that turns further from its tangent runs back.
 constexpr double kFoldedCosine = -0.5;
+/// A leg to a corner that turns further from the line between the two points tells nothing.
+constexpr double kStrayCosine = 0.5;
 constexpr double kLeastAhead = 1e-5;
+constexpr size_t kLegsOfCurve = 8;
+/// Of what an outline sweeps about its centre.
+constexpr double kLeastShareOfOneWay = 0.95;
 constexpr double kShortestSquaredTangent = 1e-9;
 
-/// Whether a ray leaves the polygon of the inner Bézier controls: it crosses an even number of its legs.
-bool bPointsOutward(const std::vector<CPointPair>& points, CGx2Vector origin, CGx2Vector direction) {
-    bool isEven = true;
-    CGx2Vector from = points.back().inner.GetNextControl() - origin;
-    for (const CPointPair& point : points)
-        for (const CGx2Vector corner :
-             {point.inner.GetPreviousControl(), point.inner.position, point.inner.GetNextControl()}) {
-            const CGx2Vector to = corner - origin;
-            // A corner on the ray counts for one of its two legs: from a square's corner the ray meets the opposite
-            // one.
-            const double fromSide = fGxCross(direction, from), toSide = fGxCross(direction, to);
-            if ((fromSide > 0) != (toSide > 0) &&
-                fGxDot(from + (to - from) * (fromSide / (fromSide - toSide)), direction) > kLeastAhead)
-                isEven = !isEven;
-            from = to;
+/// The inner outline in short legs, kLegsOfCurve from each point to the next.
+std::vector<CGx2Vector> TraceOutline(const std::vector<CPointPair>& points) {
+    std::vector<CGx2Vector> outline;
+    outline.reserve(points.size() * kLegsOfCurve);
+    for (size_t i = 0; i < points.size(); ++i) {
+        const CPointPair &from = points[i], &to = points[(i + 1) % points.size()];
+        const CGx2Vector a = from.inner.position, d = to.inner.position;
+        const bool isCurve = from.bSpline || to.bSpline;
+        const CGx2Vector b = isCurve ? from.inner.GetNextControl() : a, c = isCurve ? to.inner.GetPreviousControl() : d;
+        for (size_t leg = 0; leg < kLegsOfCurve; ++leg) {
+            const double t = double(leg) / kLegsOfCurve, u = 1 - t;
+            outline.push_back(a * (u * u * u) + b * (3 * u * u * t) + c * (3 * u * t * t) + d * (t * t * t));
         }
+    }
+    return outline;
+}
+
+/// Whether a ray leaves the outline: it crosses an even number of its legs.
+bool bPointsOutward(const std::vector<CGx2Vector>& outline, CGx2Vector origin, CGx2Vector direction) {
+    bool isEven = true;
+    CGx2Vector from = outline.back() - origin;
+    for (const CGx2Vector corner : outline) {
+        const CGx2Vector to = corner - origin;
+        // A corner on the ray counts for one of its two legs: from a square's corner the ray meets the opposite one.
+        const double fromSide = fGxCross(direction, from), toSide = fGxCross(direction, to);
+        if ((fromSide > 0) != (toSide > 0) &&
+            fGxDot(from + (to - from) * (fromSide / (fromSide - toSide)), direction) > kLeastAhead)
+            isEven = !isEven;
+        from = to;
+    }
     return isEven;
 }
 
-/// Otherwise the direction of the legs turns round once.
-bool bCrossesItself(const std::vector<CPointPair>& points) {
-    if (points.size() < 3) return false;
-    double angle = 0;
-    CGx2Vector place = points.back().inner.position, leg = place - points[points.size() - 2].inner.position;
-    for (const CPointPair& point : points) {
-        const CGx2Vector next = point.inner.position - place;
-        if (next.fGetSquaredLength() < kShortestSquaredTangent) continue;
-        angle += std::atan2(fGxCross(leg, next), fGxDot(leg, next));
-        place = point.inner.position;
-        leg = next;
+/// 1 when the outline runs round its centre with the hands of a clock, -1 when against them. 0 when it also runs back,
+/// by more than the small loop of a last point that was set past the first.
+int nGetWayRound(const std::vector<CGx2Vector>& outline) {
+    CGx2Vector centre;
+    for (const CGx2Vector place : outline) centre += place * (1.0 / outline.size());
+    double area = 0, sweptArea = 0;
+    CGx2Vector from = outline.back();
+    for (const CGx2Vector to : outline) {
+        const double swept = fGxCross(from - centre, to - centre);
+        area += swept;
+        sweptArea += std::abs(swept);
+        from = to;
     }
-    return std::abs(std::lround(angle / (2 * std::numbers::pi))) != 1;
+    return std::abs(area) < kLeastShareOfOneWay * sweptArea ? 0 : area > 0 ? 1 : -1;
 }
 
-/// With y down, by the sign of the inner curve's area. Its points alone may run the other way round: those of a
-/// crescent with only one between its tips.
-bool bRunsClockwise(const std::vector<CPointPair>& points) {
-    double area = 0;
-    const SSide* from = &points.back().inner;
-    for (const CPointPair& point : points) {
-        const SSide& to = point.inner;
-        // From the first point, which keeps the numbers small.
-        const CGx2Vector origin = points[0].inner.position, a = from->position - origin;
-        const CGx2Vector b = from->GetNextControl() - origin, c = to.GetPreviousControl() - origin;
-        const CGx2Vector d = to.position - origin;
-        area += 6 * (fGxCross(a, b) + fGxCross(c, d)) + 3 * (fGxCross(a, c) + fGxCross(b, c) + fGxCross(b, d)) +
-                fGxCross(a, d);
-        from = &to;
-    }
-    return area > 0;
+/// To the right of one who walks along two legs, with y down.
+CGx2Vector SideOf(CGx2Vector incoming, CGx2Vector outgoing) {
+    const CGx2Vector along = (incoming.Normalized() + outgoing.Normalized()).Normalized();
+    return {-along.y, along.x};
 }
 
-/// How a corner at `place` moves when both of its legs move outward by 1.
-CGx2Vector CornerNormal(const std::vector<CPointPair>& points, CGx2Vector place, CGx2Vector incoming,
-                        CGx2Vector outgoing) {
-    const CGx2Vector a = incoming.Normalized(), b = outgoing.Normalized(), along = (a + b).Normalized();
-    const double halfSine = std::sin(std::acos(std::clamp(-fGxDot(a, b), -1.0, 1.0)) / 2);
-    const CGx2Vector normal = CGx2Vector{-along.y, along.x} * (1 / std::max(halfSine, kSharpestHalfSine));
-    // The handles of near points cross, so a ray past them tells nothing. The way round does, except in an eight.
-    const bool isOutward = bCrossesItself(points) ? bPointsOutward(points, place, normal) : !bRunsClockwise(points);
-    return isOutward ? normal : -normal;
+/// Whether the outside lies on that side of a point. The handles of near points cross, so only the outline tells.
+bool bIsOutsideAtRight(const std::vector<CGx2Vector>& outline, size_t point) {
+    const size_t count = outline.size(), index = point * kLegsOfCurve;
+    const auto legTo = [&](size_t step) { // to the next place that is another
+        CGx2Vector leg;
+        for (size_t i = 1; i < count && leg.fGetSquaredLength() < kShortestSquaredTangent; ++i)
+            leg = outline[(index + i * step) % count] - outline[index];
+        return leg;
+    };
+    return bPointsOutward(outline, outline[index], SideOf(-legTo(count - 1), legTo(1)));
 }
 
-void WidenFeather(const std::vector<CPointPair>& points, const SSide& before, CPointPair& point, const SSide& after,
-                  double distance) {
-    const auto push = [&](CGx2Vector place, CGx2Vector incoming, CGx2Vector outgoing) {
-        return CornerNormal(points, place, incoming, outgoing) * distance;
+/// How a corner moves when both of its legs move to the right by 1.
+CGx2Vector CornerNormal(CGx2Vector incoming, CGx2Vector outgoing) {
+    const double cosine = std::clamp(-fGxDot(incoming.Normalized(), outgoing.Normalized()), -1.0, 1.0);
+    return SideOf(incoming, outgoing) * (1 / std::max(std::sin(std::acos(cosine) / 2), kSharpestHalfSine));
+}
+
+/// Moves the outer side by `distance` to the right.
+void WidenFeather(const SSide& before, CPointPair& point, const SSide& after, double distance) {
+    const auto push = [&](CGx2Vector incoming, CGx2Vector outgoing) {
+        return CornerNormal(incoming, outgoing) * distance;
     };
     const SSide& inner = point.inner;
     const CGx2Vector controlBefore = before.GetNextControl(), controlAfter = after.GetPreviousControl();
     if (!point.bSpline) {
-        point.outer.position += push(inner.position, inner.position - controlBefore, controlAfter - inner.position);
+        // The handle of a near neighbour ends about here, and what is left of the leg may point anywhere.
+        const auto unlessAstray = [](CGx2Vector leg, CGx2Vector chord) {
+            return fGxDot(leg.Normalized(), chord.Normalized()) < kStrayCosine ? chord : leg;
+        };
+        point.outer.position += push(unlessAstray(inner.position - controlBefore, inner.position - before.position),
+                                     unlessAstray(controlAfter - inner.position, after.position - inner.position));
         return;
     }
 
@@ -102,8 +121,8 @@ void WidenFeather(const std::vector<CPointPair>& points, const SSide& before, CP
     // Beside a point at the same place there is no handle, but a smooth point's other one tells the way.
     const CGx2Vector arriving = point.bSmooth && isNull(inner.previous) ? inner.next : -inner.previous;
     const CGx2Vector leaving = point.bSmooth && isNull(inner.next) ? -inner.previous : inner.next;
-    const CGx2Vector pushFirst = push(first, unlessFolded(first - controlBefore, arriving), arriving);
-    const CGx2Vector pushSecond = push(second, leaving, unlessFolded(controlAfter - second, leaving));
+    const CGx2Vector pushFirst = push(unlessFolded(first - controlBefore, arriving), arriving);
+    const CGx2Vector pushSecond = push(leaving, unlessFolded(controlAfter - second, leaving));
     const double previousLength = inner.previous.fGetLength(), nextLength = inner.next.fGetLength();
     const auto unlessNull = [](CGx2Vector leg, CGx2Vector instead) {
         return leg.fGetSquaredLength() < kShortestSquaredTangent ? instead : leg;
@@ -112,7 +131,7 @@ void WidenFeather(const std::vector<CPointPair>& points, const SSide& before, CP
     const CGx2Vector pushPoint =
         point.bSmooth && previousLength + nextLength > 0
             ? (pushSecond * previousLength + pushFirst * nextLength) * (1 / (previousLength + nextLength))
-            : push(inner.position, unlessNull(inner.position - first, inner.position - before.position),
+            : push(unlessNull(inner.position - first, inner.position - before.position),
                    unlessNull(second - inner.position, after.position - inner.position));
     point.outer.position += pushPoint;
     point.outer.previous += (pushFirst - pushPoint) * 0.5;
@@ -175,10 +194,13 @@ void CContour::Rotate(double angle, bool selectedOnly, bool setKeys) {
 
 void CContour::Adjust(double distance, bool selectedOnly, bool setKeys) {
     if (Points().size() < 2) return;
+    const std::vector<CGx2Vector> outline = TraceOutline(Points());
+    const int wayRound = nGetWayRound(outline);
     for (size_t i = 0; i < Points().size(); ++i) {
         CPointPair& point = Points()[i];
         if (!point.bTakesPart(selectedOnly) || (!setKeys && !point.bKeyAtTime)) continue;
-        WidenFeather(Points(), PointBefore(i).inner, point, PointAfter(i).inner, distance);
+        const bool isOutsideAtRight = wayRound ? wayRound < 0 : bIsOutsideAtRight(outline, i);
+        WidenFeather(PointBefore(i).inner, point, PointAfter(i).inner, isOutsideAtRight ? distance : -distance);
         point.bDetached = true;
         Commit(point);
     }

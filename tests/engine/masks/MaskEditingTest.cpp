@@ -520,6 +520,45 @@ TEST(MaskEditing, TheFeatherOfACurvedShapeIsEvenlyWideHoweverNearItsPointsAre) {
     EXPECT_GT(Positions(crescent, false)[2].y, -30);
 }
 
+TEST(MaskEditing, ACurveThatArchesOverTheOtherPointsIsFeatheredOutward) {
+    Contour moon; // one curve is its back
+    AddCorners(moon, {{-100, 0}, {0, -40}, {100, 0}});
+    moon.SetAllPointTypes(true, false, true);
+    for (const double x : {-80, 80}) {
+        ASSERT_TRUE(moon.bGrabTangent({x, 0}, 1, Mask::kInner));
+        moon.MoveTangent({0, -80}, true);
+    }
+    moon.Adjust(10, false, true);
+    EXPECT_GT(Positions(moon, false)[1].y, -35);
+}
+
+TEST(MaskEditing, AFeatherStaysOutsideWhereTheShapesEndLiesPastItsStart) {
+    Contour contour;
+    for (int i = 0; i <= 8; ++i) {
+        const double angle = i * 380 / 8 * std::numbers::pi / 180, radius = 85 + i * 0.75;
+        contour.AddPoint(CGx2Vector{std::cos(angle), std::sin(angle)} * radius, -1, Mask::kInner);
+    }
+    contour.SetAllPointTypes(true, true, true);
+    contour.Adjust(20, false, true);
+    for (size_t i = 2; i < 7; ++i) { // away from the crossing
+        const auto& point = contour.GetEditSet().points[i];
+        EXPECT_GT(point.outer.position.fGetLength(), point.inner.position.fGetLength() + 10) << i;
+    }
+}
+
+TEST(MaskEditing, ACornerBetweenNearSmoothPointsHasAnEvenFeather) {
+    Contour contour;
+    for (int i = 0; i < 24; ++i) {
+        const double angle = i * std::numbers::pi / 12;
+        contour.AddPoint(CGx2Vector{std::cos(angle), std::sin(angle)} * 100, -1, Mask::kInner);
+    }
+    contour.SetAllPointTypes(true, true, true);
+    contour.SelectNearest({100, 0}, 2, 0, Mask::kInner);
+    contour.SetPointType(false, false, true);
+    contour.Adjust(10, false, true);
+    EXPECT_NEAR(contour.GetEditSet().points[0].outer.position.x, 110, 1); // it was 151
+}
+
 TEST(MaskEditing, OnlyKeyedPointsChangeUnlessKeysAreSet) {
     SCountingEditor editor;
     Contour contour;

@@ -133,7 +133,8 @@ bool IndexTable::LoadIndexTable() {
         const auto state =
             ParseCacheState(reinterpret_cast<const char*>(bytes.data()), std::min(bytes.size(), GetStateRecordSize()));
         if (state.mVersion != IndexTableCacheState::kCurrentVersion) {
-            FileUtils::RemoveFile(path);
+            // Who can write into the host's folder may have registered any file.
+            if (std::u16string_view(path).ends_with(kExtension)) FileUtils::RemoveFile(path);
             return false;
         }
         if (bytes.size() < GetStateRecordSize()) return false;
