@@ -14,7 +14,7 @@ using SSide = CPointPair::SSide;
 constexpr double kSharpestHalfSine = 0.001;
 /// A leg that turns further from its tangent runs back.
 constexpr double kFoldedCosine = -0.5;
-/// A leg to a corner that turns further from the line between the two points tells nothing.
+/// A short leg to a corner that turns further from the line between the two points tells nothing.
 constexpr double kStrayCosine = 0.5;
 constexpr double kLeastAhead = 1e-5;
 constexpr size_t kLegsOfCurve = 8;
@@ -105,7 +105,8 @@ void WidenFeather(const SSide& before, CPointPair& point, const SSide& after, do
     if (!point.bSpline) {
         // The handle of a near neighbour ends about here, and what is left of the leg may point anywhere.
         const auto unlessAstray = [](CGx2Vector leg, CGx2Vector chord) {
-            return fGxDot(leg.Normalized(), chord.Normalized()) < kStrayCosine ? chord : leg;
+            const double leastCosine = leg.fGetLength() < chord.fGetLength() / 2 ? kStrayCosine : kFoldedCosine;
+            return fGxDot(leg.Normalized(), chord.Normalized()) < leastCosine ? chord : leg;
         };
         point.outer.position += push(unlessAstray(inner.position - controlBefore, inner.position - before.position),
                                      unlessAstray(controlAfter - inner.position, after.position - inner.position));

@@ -559,6 +559,18 @@ TEST(MaskEditing, ACornerBetweenNearSmoothPointsHasAnEvenFeather) {
     EXPECT_NEAR(contour.GetEditSet().points[0].outer.position.x, 110, 1); // it was 151
 }
 
+TEST(MaskEditing, TheCornersUnderAWideArchHaveAnEvenFeather) {
+    Contour dome;
+    AddCorners(dome, {{-100, 0}, {0, -100}, {100, 0}});
+    dome.SelectNearest({0, -100}, 1, 0, Mask::kInner);
+    dome.SetPointType(true, true, true);
+    const CGx2Vector handle = dome.GetEditSet().points[1].inner.next;
+    ASSERT_TRUE(dome.bGrabTangent(CGx2Vector{0, -100} + handle, 1, Mask::kInner));
+    dome.MoveTangent(CGx2Vector{75, 0} - handle, true);
+    dome.Adjust(10, false, true);
+    EXPECT_LT(Positions(dome, false)[2].x, 110); // a mitre along the straight line between the points ends at 124
+}
+
 TEST(MaskEditing, OnlyKeyedPointsChangeUnlessKeysAreSet) {
     SCountingEditor editor;
     Contour contour;
