@@ -12,6 +12,10 @@ using SSide = CPointPair::SSide;
 
 /// The mitre of a corner that nearly folds back stops at a thousand times the distance.
 constexpr double kSharpestHalfSine = 0.001;
+/// Beside a leg that is short against the other, such as the one that closes an outline a little past its first point,
+/// the mitre stops at twice the distance.
+constexpr double kHalfSineBesideStub = 0.5;
+constexpr double kLongestStub = 0.2;
 /// A leg that turns further from its tangent runs back.
 constexpr double kFoldedCosine = -0.5;
 /// A short leg to a corner that turns further from the line between the two points tells nothing.
@@ -90,9 +94,9 @@ bool bIsOutsideAtRight(const std::vector<CGx2Vector>& outline, size_t point) {
 }
 
 /// How a corner moves when both of its legs move to the right by 1.
-CGx2Vector CornerNormal(CGx2Vector incoming, CGx2Vector outgoing) {
+CGx2Vector CornerNormal(CGx2Vector incoming, CGx2Vector outgoing, double sharpest = kSharpestHalfSine) {
     const double cosine = std::clamp(-fGxDot(incoming.Normalized(), outgoing.Normalized()), -1.0, 1.0);
-    return SideOf(incoming, outgoing) * (1 / std::max(std::sin(std::acos(cosine) / 2), kSharpestHalfSine));
+    return SideOf(incoming, outgoing) * (1 / std::max(std::sin(std::acos(cosine) / 2), sharpest));
 }
 
 /// Moves the outer side by `distance` to the right.
@@ -108,8 +112,13 @@ void WidenFeather(const SSide& before, CPointPair& point, const SSide& after, do
             const double leastCosine = leg.fGetLength() < chord.fGetLength() / 2 ? kStrayCosine : kFoldedCosine;
             return fGxDot(leg.Normalized(), chord.Normalized()) < leastCosine ? chord : leg;
         };
-        point.outer.position += push(unlessAstray(inner.position - controlBefore, inner.position - before.position),
-                                     unlessAstray(controlAfter - inner.position, after.position - inner.position));
+        const CGx2Vector arriving = inner.position - before.position, leaving = after.position - inner.position;
+        const auto [shorter, longer] = std::minmax({arriving.fGetLength(), leaving.fGetLength()});
+        const bool hasStub = shorter < kLongestStub * longer;
+        point.outer.position += CornerNormal(unlessAstray(inner.position - controlBefore, arriving),
+                                             unlessAstray(controlAfter - inner.position, leaving),
+                                             hasStub ? kHalfSineBesideStub : kSharpestHalfSine) *
+                                distance;
         return;
     }
 

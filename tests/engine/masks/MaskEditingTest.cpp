@@ -571,6 +571,14 @@ TEST(MaskEditing, TheCornersUnderAWideArchHaveAnEvenFeather) {
     EXPECT_LT(Positions(dome, false)[2].x, 110); // a mitre along the straight line between the points ends at 124
 }
 
+TEST(MaskEditing, AFeatherHasNoSpikeWhereTheLastPointLiesBesideTheFirst) {
+    Contour contour;
+    AddCorners(contour, {{-100, 0}, {0, -100}, {100, 0}, {0, 100}, {-102, -2}});
+    contour.Adjust(10, false, true);
+    for (const auto& point : contour.GetEditSet().points)
+        EXPECT_LT((point.outer.position - point.inner.position).fGetLength(), 25);
+}
+
 TEST(MaskEditing, OnlyKeyedPointsChangeUnlessKeysAreSet) {
     SCountingEditor editor;
     Contour contour;
