@@ -27,6 +27,12 @@ public:
         if (!mMutex.try_lock()) WaitForLock(lockName, limitMs);
         mHolder.store(lockName, std::memory_order_relaxed);
     }
+    /// Never waits. False when another thread holds the lock.
+    bool TryLock(const char* lockName = nullptr) {
+        if (!mMutex.try_lock()) return false;
+        mHolder.store(lockName, std::memory_order_relaxed);
+        return true;
+    }
     void Unlock() { mMutex.unlock(); }
 
 private:

@@ -125,8 +125,13 @@ TEST(InvokeKernels, AreRefusedWhatTheyCannotDo) {
         EXPECT_FALSE(call.Run({name})) << name;
     call.table = nullptr;
     size_t withTable = 0;
-    for (const SGxKernelCase& kernel : GxGetKernelCases()) withTable += !call.Run({kernel.pcName});
-    EXPECT_EQ(withTable, 17u);
+    for (const SGxKernelCase& kernel : GxGetKernelCases()) {
+        using enum SGxKernelCase::EInputs;
+        const bool needsTable =
+            std::ranges::count(std::array{kNothingMore, kFlags, kOriginal, kLinearize}, kernel.eInputs) == 0;
+        EXPECT_EQ(call.Run({kernel.pcName}), !needsTable) << kernel.pcName;
+        withTable += needsTable;
+    }
     EXPECT_EQ(call.record.launches.size(), GxGetKernelCases().size() - withTable);
     call.destination = call.MakeFrame(21);
     EXPECT_FALSE(call.Run({"Linearize"})) << "it would read beyond the source";

@@ -16,6 +16,7 @@
 #include "zelcore/Debug.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 namespace OpenAndQuietTest {
 using namespace Zarquin;
@@ -144,6 +145,19 @@ TEST(OpenAndQuiet, NoClipKeepsAHandleAfterAQuiet) {
             EXPECT_EQ(test_support::CountOpenHandles(file), 0u) << file;
         EXPECT_EQ(use(), hasPictures);
     }
+}
+
+TEST(OpenAndQuiet, AQuietClipGivesTheMemoryOfItsSoundBack) {
+    constexpr uint32_t kHalf = 2500, kBytesOfBlock = 65536 * 8 * 3; // 8 channels of 24 bits
+    const auto countBytes = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+    const HostedImporter importer;
+    const test_support::DescribedClip clip(importer, test_support::Clip("mpeg2-ntsc.mxf"));
+    const size_t before = countBytes();
+    clip.ReadSound(0, kHalf);
+    EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+    EXPECT_LT(countBytes(), before + kBytesOfBlock / 2);
+    const std::vector<float> next = clip.ReadSound(-1, kHalf);
+    EXPECT_EQ(next, clip.ReadSound(kHalf, kHalf)) << "it goes on where it was";
 }
 
 TEST(DecoderSession, FitsTheCodec) {

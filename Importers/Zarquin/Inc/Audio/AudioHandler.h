@@ -89,6 +89,8 @@ public:
     /** Fills the block from `start` on. Answers 0, `kEndOfStream` when there is nothing, `kBusy` inside the callback,
      *  or what the callback answered. After a failure the next call tries afresh. */
     int32_t TransferToAudioBuffer(int64_t start, void* context);
+    /// Gives the block's memory back until the next read.
+    void ReleaseBlock();
 
     // ---- The host's cache
 

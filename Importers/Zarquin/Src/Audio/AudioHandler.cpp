@@ -98,14 +98,13 @@ void AudioHandler::SetChannelCounts(uint32_t source, uint32_t destination) {
 
 void AudioHandler::SetBufferSize(int32_t bytes) {
     // Many clips are described and few are heard: the memory comes with the first read.
-    mRawBlock = {};
+    ReleaseBlock();
     mRawBlockSize = std::max(bytes, 0);
     const uint64_t frameSize = uint64_t{mSourceChannels} * mBytesPerSample;
     mFramesHeld = frameSize ? static_cast<uint32_t>(mRawBlockSize / frameSize) : 0;
     mSamplesPerBlock = mFramesHeld * mSourceChannels;
     mBlockStart = kNoBlock;
     mRunningPosition = -1;
-    mBlockValid = false;
 }
 
 uint32_t AudioHandler::SetSampleFormat(uint32_t kind) {
@@ -259,6 +258,14 @@ int32_t AudioHandler::TransferToAudioBuffer(int64_t start, void* context) {
     mBlockValid = true;
     StoreBlockInCache(start);
     return 0;
+}
+
+void AudioHandler::ReleaseBlock() {
+    ReleaseCachedBuffer();
+    mFloatBlock.shrink_to_fit();
+    mRawBlock.clear();
+    mRawBlock.shrink_to_fit();
+    mBlockValid = false;
 }
 
 void AudioHandler::ConvertSamples(float* destination, uint32_t count) const {

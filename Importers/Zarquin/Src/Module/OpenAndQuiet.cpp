@@ -1,3 +1,4 @@
+#include "Audio/AudioHandler.h"
 #include "Brastel/MainConceptDecoder.h"
 #include "Clips/ParentMediaContainer.h"
 #include "Decoding/DecoderStateMXF.h"
@@ -93,6 +94,10 @@ int32_t Zarquin::OnQuietFile() {
     release(mFrameDecodeQueue);
     release(mSerialDecodeQueue);
     release(mDecoderState);
+    if (mAudioMutex.TryLock("OnQuietFile")) { // who hears the clip just now needs its block
+        mAudioHandler->ReleaseBlock();
+        mAudioMutex.Unlock();
+    }
     zelcore::threads::ScopedLock lock(mMutex, "OnQuietFile"); // not while the clip is described
     mContainer->EndWorkForLater();
     MainConceptDecoder::PurgePoolByID(mImporterID);
