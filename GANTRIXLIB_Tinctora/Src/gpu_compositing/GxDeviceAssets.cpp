@@ -61,7 +61,8 @@ void ReportCUDAError(int32_t cuResult, const char* sCall) {
 /// Looked up once for each context and module, also when that fails.
 uint64_t nFindColorGlobal(const ZV::DeviceRef& device, const char* sModule) {
     static std::mutex mutex;
-    static std::map<std::pair<uint64_t, std::string>, uint64_t> globals;
+    // Never destroyed: another thread may still render while the process ends.
+    static auto& globals = *new std::map<std::pair<uint64_t, std::string>, uint64_t>;
     const std::lock_guard lock(mutex);
     const auto [global, isNew] = globals.try_emplace({device->GetContextHandle(), sModule});
     if (isNew) global->second = ZV::LoadGlobal(device, sModule, "inColorConvertParams");

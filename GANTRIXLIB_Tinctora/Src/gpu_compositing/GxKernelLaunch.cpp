@@ -39,7 +39,8 @@ std::string sGxGPUVendorName(unsigned nVendor) { return nVendor < std::size(kVen
 
 ZV::KernelHandle hGxFindKernel(const ZV::DeviceRef& device, const std::string& sModule, const std::string& sEntry) {
     static std::mutex mutex;
-    static std::map<std::tuple<uint64_t, std::string, std::string>, ZV::KernelHandle, std::less<>> kernels;
+    // Never destroyed: another thread may still render while the process ends.
+    static auto& kernels = *new std::map<std::tuple<uint64_t, std::string, std::string>, ZV::KernelHandle, std::less<>>;
     const uint64_t nContext = device->GetContextHandle();
     const std::lock_guard lock(mutex);
     auto found = kernels.find(std::tie(nContext, sModule, sEntry));

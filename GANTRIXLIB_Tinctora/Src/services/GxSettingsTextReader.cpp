@@ -14,6 +14,7 @@ public:
         : mRest(text), mRootName(rootName), mRootPrefix(rootName + "."), mFactories(factories) {}
 
     std::optional<SContent> Read() {
+        if (mRest.starts_with("\xEF\xBB\xBF")) Take(3); // some editors begin a file with this mark
         for (SkipBlanksAndDeclarations(); !mRest.empty(); SkipBlanksAndDeclarations())
             if (!ReadElement(1, /*inObject=*/false)) return std::nullopt;
         IndexValues();

@@ -9,6 +9,7 @@
 #include "host/Sequences.h"
 #include "services/GxGuidText.h"
 #include "shaders/GxTemplateCache.h"
+#include "support/OwnProcess.h"
 #include "support/RecordingDevice.h"
 #include "support/TemporaryFolder.h"
 #include "zelcore/Trace.h"
@@ -425,6 +426,19 @@ TEST_F(GpuEngineThreads, TwoEnginesShareADeviceAndAGrading) {
         }
     };
     const std::jthread a(work), b(work);
+}
+
+TEST_F(GpuEngineThreads, RenderWhileTheProcessEnds) {
+    test_support::InProcessOfItsOwn([] {
+        static constexpr auto render = [] {
+            EXPECT_TRUE(Everything(test_support::GetOpenCLDevice(), true).RenderAll());
+        };
+        std::atexit([] { // behind the end of all that the first render makes
+            render();
+            if (HasFailure()) std::_Exit(1); // the exit status was settled before
+        });
+        render();
+    });
 }
 
 } // namespace

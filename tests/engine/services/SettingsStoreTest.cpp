@@ -398,6 +398,7 @@ TEST(SettingsFile, TextsLoadOrLeaveTheValuesAlone) {
     const std::pair<std::string, std::optional<Texts>> kCases[] = {
         {"", Texts{}},
         {"<?xml version='1.0'?>\n<v>\n</v>", Texts{}},
+        {"\xEF\xBB\xBF<v><a>1</a></v>", Texts{{"a", "1"}}},
         {"<other><a>1</a></other>", kFails},
         {"<v><a>1</a></v><other></other>", kFails},
         {"<v>text</v>", kFails},
