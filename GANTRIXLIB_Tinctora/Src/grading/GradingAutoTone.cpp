@@ -41,8 +41,8 @@ double fMoveHighlights(double y, double gain) {
 }
 
 double fMoveWhitesOfOldVersions(double y, double gain) {
-    constexpr double kKnee = 0.9;
-    return y + (fGxSoftKneeGain(y, gain, kKnee, /*bScaleKnee=*/true) - y) * y;
+    const double knee = std::clamp(4 * gain - 3, 0.0, 0.9); // as in the templates
+    return y + (fGxSoftKneeGain(y, gain, knee, /*bScaleKnee=*/true) - y) * y;
 }
 
 /// What the templates of the basic corrections derive from the same parameters.

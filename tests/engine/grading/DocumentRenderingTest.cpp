@@ -408,6 +408,24 @@ TEST_P(ThePanel, ChannelsBelowBlackStayDarkInEveryWorkingSpace) {
     }
 }
 
+TEST_P(ThePanel, NeighbouringGreysStayNeighboursAndWhiteStaysWhite) {
+    const Picture greys = Greys();
+    for (const Setting& setting : Settings{{kHighlightTint, "1.1,1,0.85"},
+                                           {kHighlightTint, "1.2,1,0.7"},
+                                           {kShadowTint, "1.1,1,0.7"},
+                                           {kWhites, "-60"},
+                                           {kWhites, "-150"},
+                                           {kBlacks, "60"},
+                                           {kBlacks, "150"}}) {
+        SCOPED_TRACE(testing::Message() << "parameter " << setting.first << " at " << setting.second);
+        const Picture graded = Render(mEngine, *Make({setting}), greys);
+        for (int x = 1; x < greys.width; ++x)
+            for (int k = 0; k < 3; ++k) ASSERT_NEAR(graded.At(x, 0)[k], graded.At(x - 1, 0)[k], 4.2 / 255) << x;
+        const bool movesWhite = setting.first == kWhites && mVersion == 3;
+        for (const double channel : graded.At(greys.width - 1, 0)) EXPECT_TRUE(movesWhite || channel > 0.999);
+    }
+}
+
 TEST_P(ThePanel, LessContrastOfASecondaryLeavesTheGlowOfDarkLampsSmooth) {
     const Picture glow = Picture::Of(64, 1, [](int x, int) { return Color{0.1 + x / 320.0, -0.1, -0.1}; });
     const Picture graded = Render(mEngine, *Make({{kKeyRange, "1,1,1"}, {kSecondaryContrast, "-40"}}), glow);
@@ -452,10 +470,9 @@ TEST_P(ThePanel, SwitchingHDRAloneChangesNoBit) {
 
 TEST_P(ThePanel, ToneFollowsItsFormulas) {
     const Picture greys = Greys();
-    const auto expect = [&](const Settings& settings, const std::function<double(double)>& formula,
-                            double tolerance = 0.002) {
+    const auto expect = [&](const Settings& settings, const std::function<double(double)>& formula) {
         const Picture wanted = greys.Mapped([&](Color in) { return Clipped(Grey(formula(in[0]))); });
-        EXPECT_LE(Distance(Render(mEngine, *Make(settings), greys).Mapped(Clipped), wanted), tolerance)
+        EXPECT_LE(Distance(Render(mEngine, *Make(settings), greys).Mapped(Clipped), wanted), 0.002)
             << settings[0].first << " at " << settings[0].second;
     };
     const auto inLinearLight = [](double (*change)(double)) {
@@ -473,11 +490,7 @@ TEST_P(ThePanel, ToneFollowsItsFormulas) {
         const auto of = [&](uint32_t parameter) { return parameter == index ? value : 0; };
         float curve[256];
         BuildToneCurve(of(kExposure), of(kHighlights), of(kShadows), of(kWhites), of(kBlacks), curve, mVersion);
-        // Kernels read their tables 0.07 % too high, and this curve ends with a slope of 6.
-        const bool endsSteeply = mVersion < 3 && index == kWhites && value < 0;
-        expect(
-            {{index, std::to_string(value)}}, [&](double x) { return curve[std::lround(x * 255)]; },
-            endsSteeply ? 0.005 : 0.002);
+        expect({{index, std::to_string(value)}}, [&](double x) { return curve[std::lround(x * 255)]; });
     }
 }
 
