@@ -329,10 +329,10 @@ TEST_F(GpuLooks, NoHueKeyTakesInBlackGreyOrWhite) {
         {"SecondaryLayer", {{"enableHLS.x", 0}, {"middleHLS.z", 0}, {"rangeHLS.z", 0.1}}, true},
         {"Secondary", {{"MiddleHLS1.x", 120}, {"RangeHLS1.x", 36}, {"EnableHLS1.y", 0}, {"EnableHLS1.z", 0}}},
         {"Offset(Range)", {{"middleHLS.x", 1 / 3.0}, {"RangeHLS.y", 1}, {"RangeHLS.z", 1}}, false, false},
-        // Half the circle to both sides is every hue.
-        {"SecondaryLayer", {{"rangeHLS.x", 0.5}, {"middleHLS.z", 0}, {"rangeHLS.z", 0.1}}, true},
+        // Nine tenths of the hues are as good as all.
+        {"SecondaryLayer", {{"rangeHLS.x", 0.45}, {"middleHLS.z", 0}, {"rangeHLS.z", 0.1}}, true},
         {"Offset(Range)",
-         {{"RangeHLS.x", 0.5}, {"SoftnessHLS.x", 0.2}, {"RangeHLS.y", 1}, {"middleHLS.z", 0}, {"RangeHLS.z", 0.1}},
+         {{"RangeHLS.x", 0.45}, {"SoftnessHLS.x", 0.03}, {"RangeHLS.y", 1}, {"middleHLS.z", 0}, {"RangeHLS.z", 0.1}},
          true,
          false},
     };

@@ -216,17 +216,18 @@ TEST(LookupTable, ARangeIsFullInsideFallsOverItsSoftnessAndWrapsAroundTheHues) {
         baked, 2, [](double) { return 1; }, 0);
 }
 
-TEST(LookupTable, GreysBelongToARangeThatLeavesOutNoHue) {
+TEST(LookupTable, GreysBelongToARangeOfNearlyAllHues) {
     const struct {
         Values values;
         float share;
     } cases[] = {{{{1, 0, 0}, {0, 0, 0}, {90, 0, 0}, {20, 0, 0}}, 0},
-                 {{{1, 0, 0}, {0, 0, 0}, {170, 0, 0}, {20, 0, 0}}, 0},
-                 {{{1, 0, 0}, {300, 0, 0}, {180, 0, 0}, {20, 0, 0}}, 1},
+                 {{{1, 0, 0}, {0, 0, 0}, {40, 0, 0}, {140, 0, 0}}, 0},
+                 {{{1, 0, 0}, {0, 0, 0}, {150, 0, 0}, {6, 0, 0}}, 0.5},
+                 {{{1, 0, 0}, {300, 0, 0}, {162, 0, 0}, {10, 0, 0}}, 1},
                  {{{0, 1, 1}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}}, 1}};
     for (const auto& row : cases) {
         const Baked baked("HLSRange", row.values);
-        for (const uint32_t entry : {0u, 500u, 1023u}) EXPECT_EQ(baked.At(3, entry), row.share) << &row - cases;
+        for (const uint32_t entry : {0u, 500u, 1023u}) EXPECT_NEAR(baked.At(3, entry), row.share, 1e-6) << &row - cases;
     }
 
     // A curve of another function has its place.

@@ -8,16 +8,21 @@
 
 enum { kQualifierMiddle, kQualifierTolerance, kQualifierRcpTolerance, kQualifierRangeCount };
 
-/// From 0 to 1, of the picture smoothed with the 3 x 3 weights. Greys belong to a range that leaves out no hue.
+/// Greys have no hue. Where nearly all hues qualify they do too, or they would stand out among their neighbours: wholly
+/// when a tenth of the circle is left out, and not at all from two tenths on.
+GX_INLINE Lanes ShareOfGreys(Lanes tolerance, Lanes rcpSoftness) {
+    const Lanes unselected = 1.0f - SatC((tolerance - 0.5f) * rcpSoftness), beyond = MaxC(0.5f - tolerance, 0.0f);
+    return SatC(2.0f - 10.0f * MadC(2.0f, beyond, unselected * unselected * RcpC(rcpSoftness)));
+}
+
+/// From 0 to 1, of the picture smoothed with the 3 x 3 weights.
 GX_INLINE Lanes QualifierApart(Site s, int kind, int range, int weights) {
     const Pixel smoothed = Sum3x3(s, kind, weights), tolerance = Parameter(s, range + kQualifierTolerance),
                 rcpTolerance = Parameter(s, range + kQualifierRcpTolerance);
     const Pixel d = Abs(ToHls(smoothed) - Parameter(s, range + kQualifierMiddle));
     const Pixel distance = Rgb(MinC(AbsC(d.x - 1.0f), d.x), d.y, d.z);
     const Pixel m = Sat((tolerance - distance) * rcpTolerance);
-    // Half the circle to both sides is every hue, however it was rounded.
-    const Lanes ofFarthestHue = (tolerance.x - 0.4998f) * rcpTolerance.x;
-    return IfGrey(smoothed, SgeC(ofFarthestHue, 1.0f), m.x) * m.y * m.z;
+    return IfGrey(smoothed, ShareOfGreys(tolerance.x, rcpTolerance.x), m.x) * m.y * m.z;
 }
 GX_INLINE Lanes Qualifier(Site s, int first) {
     return QualifierApart(s, kTapInput, first, first + kQualifierRangeCount);

@@ -15,7 +15,7 @@ public:                                                                         
     std::unique_ptr<CFunction> poClone() const override { return std::make_unique<Class>(*this); }
 
 /// How far a hue, a luminance and a saturation are selected. Unless another function writes there, the alpha beside the
-/// hue's curve says whether greys are: only when no hue is left out.
+/// hue's curve says how far greys are: wholly when a tenth of the hues is left out, not at all from two tenths on.
 class CGxShaderLookupTable::CHLSRangeFunction final : public CFunction {
     GX_LOOKUP_FUNCTION(CHLSRangeFunction, CFunction)
     void BakeSpareChannel(float* pBuffer) const override;

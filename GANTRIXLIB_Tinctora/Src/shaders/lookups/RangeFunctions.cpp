@@ -36,10 +36,11 @@ double Table::CHLSRangeFunction::fWeigh(int axis, double distance) const {
 
 void Table::CHLSRangeFunction::BakeSpareChannel(float* pBuffer) const {
     if (nGetVariableCount() < kNeeded) return;
-    // Half the circle to both sides is every hue, however it was rounded.
-    constexpr double kFarthest = 0.4998 * kCircle;
-    const bool isEveryHue = !bIsSelected(kHue) || fWeigh(kHue, kFarthest) >= 1;
-    FillAlphaBeside(pBuffer, kHue, isEveryHue ? 1 : 0);
+    // Of the circle. `ShareOfGreys` of the qualifiers has the same.
+    const double softness = fGet(kSoftness), unselected = 1 - fWeigh(kHue, kCircle / 2);
+    const double beyond = std::max(kCircle / 2 - softness - fGet(kRange), 0.0);
+    const double leftOut = (unselected * unselected * softness + 2 * beyond) / kCircle;
+    FillAlphaBeside(pBuffer, kHue, bIsSelected(kHue) ? float(fGxClampToUnit(2 - 10 * leftOut)) : 1);
 }
 
 void Table::CHLSRangeFunction::Bake(float* pBuffer, const CGxMetaDataStorage&, const CGxString&, Hash* pHash) const {
