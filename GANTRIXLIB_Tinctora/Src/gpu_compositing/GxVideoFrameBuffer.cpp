@@ -10,11 +10,20 @@ using Tinctora::CGxComplexFrameBuffer;
 
 namespace {
 
+constexpr int kHostWhite = 32767; ///< of 16-bit samples
+
 template <class Sample, int kWhite>
 void ToFloats(const void* pPixel, float* pfValues) {
     Sample samples[4];
     std::memcpy(samples, pPixel, sizeof(samples));
     for (int i = 0; i < 4; ++i) pfValues[i] = float(samples[i]) / kWhite;
+}
+
+/// The engine has the white of 16 bits at 65535, so nothing is brighter there.
+void WidenSamples(uint8_t* pRow, size_t nBytes) {
+    auto* const pnSamples = reinterpret_cast<uint16_t*>(pRow);
+    for (size_t i = 0; i < nBytes / sizeof(uint16_t); ++i)
+        pnSamples[i] = (std::min<int>(pnSamples[i], kHostWhite) * UINT16_MAX + kHostWhite / 2) / kHostWhite;
 }
 
 struct SKnownFormat {
@@ -31,7 +40,7 @@ constexpr zelmediatypes::PixelFormat Format(const char (&name)[5], uint64_t nAtt
 using namespace GxFormat;
 constexpr SKnownFormat kFormats[] = {
     {Format("bgra", 0x80120), k8Bit, kOrderBGR, ToFloats<uint8_t, 255>},
-    {Format("Bgra", 0x80124), k16Bit, kOrderBGR, ToFloats<uint16_t, 32767>},
+    {Format("Bgra", 0x80124), k16Bit, kOrderBGR, ToFloats<uint16_t, kHostWhite>},
     {Format("BGra", 0x8013A), kFloat, kOrderBGR, ToFloats<float, 1>},
     {Format("BGpL", 0x8423A), kFloat, kOrderBGR, ToFloats<float, 1>},
     {ZV::kHalfPixels, kHalf, kOrderRGB, ToFloats<_Float16, 1>},
@@ -123,8 +132,10 @@ std::unique_ptr<CGxComplexFrameBuffer> CGxVideoFrameBuffer::poCreateCPUCopy() co
                                                     {kRGBA, format->nPrecision, format->nChannelOrder, false, true});
         if (!copy) return nullptr;
         uint8_t* const* const ppRows = copy->ppGetWritableRows();
-        for (uint32_t y = 0; y < nGetHeight(); ++y)
+        for (uint32_t y = 0; y < nGetHeight(); ++y) {
             std::memcpy(ppRows[y], static_cast<const uint8_t*>(pPixels) + y * nStride, nRowBytes);
+            if (format->nPrecision == k16Bit) WidenSamples(ppRows[y], nRowBytes);
+        }
         return copy;
     };
     if (!mFrame.Query<PX::IGPUVideoFrameMemoryAccess>()) return copyFrom(pvGetData());

@@ -383,6 +383,21 @@ TEST(VideoFrameBuffer, ShowsAndCopiesAFrameWhereverItLies) {
     EXPECT_FALSE(CGxVideoFrameBuffer(onHost).poCreateCPUCopy());
 }
 
+TEST(VideoFrameBuffer, WhiteIsWhiteInTheCopyOfAFrameOf16Bits) {
+    PX::VideoFrameRef frame;
+    PX::CreateVideoFrame(frame, 0x0008012461726742, 3, 1, {1, 1});
+    constexpr uint16_t kPixels[] = {0, 1, 16383, 16384, 20000, 32766, 32767, 32768, 65535, 0, 0, 32767};
+    std::memcpy(frame.Query<PX::IVideoFrame2DPixelMemoryAccess>()->GetPixels(), kPixels, sizeof(kPixels));
+    const CGxVideoFrameBuffer buffer(frame);
+    const auto copy = buffer.poCreateCPUCopy();
+    for (int x = 0; x < 3; ++x) {
+        float expected[4], copied[4];
+        ASSERT_TRUE(buffer.bReadPixel(x, 0, expected));
+        copy->GetPixelFloat(x, 0, copied);
+        for (int c = 0; c < 4; ++c) EXPECT_NEAR(copied[c], std::min(expected[c], 1.f), 0.51 / 65535) << x << c;
+    }
+}
+
 TEST(VideoFrameBuffer, SegmentsHaveOnlyASize) {
     struct Segments : HL::IVideoSegments {
         zelmediatypes::Rect GetBounds() const override { return {0, 0, 1920, 3}; }
