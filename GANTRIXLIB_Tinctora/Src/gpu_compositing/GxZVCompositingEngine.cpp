@@ -84,6 +84,7 @@ Engine::CFrameScope::~CFrameScope() {
 
 void Engine::SetRenderGeometry(const VideoFrameRef& frame, int32_t sequenceId, double pixelSize) {
     const std::optional<SSequence> sequence = FindSequence(sequenceId);
+    mSequencePixelWidth = 1;
     if (!sequence) {
         mGeometry = {double(frame->GetBounds().GetWidth()), double(frame->GetBounds().GetHeight())};
         return;
@@ -93,6 +94,7 @@ void Engine::SetRenderGeometry(const VideoFrameRef& frame, int32_t sequenceId, d
     const double frameAspect = frame->GetPixelAspectRatio().ToDouble();
     const zelmediatypes::Point origin = frame->GetOrigin();
     const double aspect = sequence->fPixelAspect / frameAspect;
+    mSequencePixelWidth = aspect;
     mGeometry = {aspect * width, height, (1 - aspect) * width / 2 + origin.x, double(origin.y)};
 }
 

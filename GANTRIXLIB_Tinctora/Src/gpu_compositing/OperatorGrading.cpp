@@ -41,12 +41,13 @@ struct SMaskPlacement {
     CGx2Vector offset = {0, 0};
 };
 
-SMaskPlacement PlaceMask(const CGxShadingMask& mask, const CGxZVCompositingEngine::SRenderGeometry& geometry) {
-    constexpr double kLeastSize = 1e-9;
+SMaskPlacement PlaceMask(CGxShadingMask& mask, const CGxZVCompositingEngine::SRenderGeometry& geometry,
+                         double sequencePixelWidth) {
+    if (mask.nGetKind() == CGxShadingMask::kVignette) return {};
+    // A new mask spans the sequence, as on the CPU. To rasterize it first would tie it to the frame.
+    const auto toPixels = [](double side) { return uint32_t(std::fmax(1, std::fmin(std::round(side), INT32_MAX))); };
+    mask.UpdateShape(toPixels(geometry.fWidth / sequencePixelWidth), toPixels(geometry.fHeight));
     const CGx2Vector reference = mask.GetReferenceSize();
-    if (mask.nGetKind() == CGxShadingMask::kVignette || std::abs(reference.x) < kLeastSize ||
-        std::abs(reference.y) < kLeastSize)
-        return {};
     return {{geometry.fWidth / reference.x, geometry.fHeight / reference.y}, {geometry.fOffsetX, geometry.fOffsetY}};
 }
 
@@ -158,7 +159,7 @@ CGxZVCompositingEngine::MaskRef COperator::DrawMask(CGxShadingMask& mask, const 
     if (!memory->GetDeviceMemory()) return nullptr;
 
     ++mEngine.mWorkCounts.nMasksRasterized;
-    const auto [scale, offset] = PlaceMask(mask, mEngine.mGeometry);
+    const auto [scale, offset] = PlaceMask(mask, mEngine.mGeometry, mEngine.mSequencePixelWidth);
     if (mask.nRasterizeOnGPU(mEngine.mDevice, memory->GetFrame(), width, height, scale, offset, isVignette) < 0)
         return nullptr;
     memory->Publish();

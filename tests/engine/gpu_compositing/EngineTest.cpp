@@ -269,6 +269,42 @@ TEST_F(GpuEngine, TheSequencePlacesTheFrameAndItsMasks) {
     EXPECT_TRUE(scene.Gave([](int x, int y) { return Times(Ramp(x, y), x <= 11 && y <= 6 ? 2 : 1); }));
 }
 
+TEST_F(GpuEngine, ANewMaskSpansTheSequenceFromItsFirstRenderOn) {
+    SetHostSuites(host::GetBasicSuite());
+    constexpr Color kGrey = {0.2f, 0.2f, 0.2f, 1};
+    const auto addCircle = [](Scene& scene) {
+        const auto mask = CGxRef<CGxShadingMask>::Adopt(new CGxShadingMask(CGxShadingMask::kCircle));
+        CGxShaderParamStorage& layer = AddGain(*scene.grading, 2);
+        layer.SetShadingMask(mask.poGet());
+        layer.SetVectorMaskMode(1);
+    };
+    for (const auto& [width, height, pixelWidth] : {std::tuple(62, 38, 1), {62, 14, 1}, {22, 62, 1}, {62, 38, 2}}) {
+        Scene whole;
+        addCircle(whole);
+        whole.size = {width, height};
+        whole.SetFrame(Paint(Flat(kGrey), width, height));
+        whole.output = Paint(Flat(Scene::kUntouched), width, height);
+        ASSERT_TRUE(whole.Render());
+
+        // A clip in the middle of that
+        TwoEngines clip;
+        addCircle(clip);
+        const host::Sequence sequence({0, 0, width, height}, 1, 1);
+        clip.sequence = sequence.GetId();
+        clip.Show(Flat(kGrey), kWidth, kHeight);
+        const PX::VideoFrameRef picture = clip.input;
+        PX::CreateGPUVideoFrame(clip.input, clip.device, ZV::kFloatPixels, kWidth, kHeight, {uint32_t(pixelWidth), 1},
+                                {}, {(kWidth - width) / 2, (kHeight - height) / 2});
+        PX::GPUFrameManipulators::CopyFrame(clip.input, picture, 4, {});
+        const auto expected = [&](int x, int y) {
+            return At(*whole.output, width / 2 + pixelWidth * (x - kWidth / 2), height / 2 + y - kHeight / 2);
+        };
+        for (const char* render : {"first", "second"})
+            EXPECT_TRUE(clip.RenderOnDevice() && clip.Gave(expected))
+                << render << " in " << width << " x " << height << ", pixels of " << pixelWidth;
+    }
+}
+
 TEST_F(GpuEngine, ColorSamplesReadThePictureThatComesToTheirLayer) {
     Lists scene;
     AddGain(*scene.grading, 3);

@@ -151,6 +151,7 @@ private:
     std::shared_ptr<ZV::Device> mDevice;
     std::shared_ptr<ZV::DeviceQueue> mQueue;
     SRenderGeometry mGeometry;
+    double mSequencePixelWidth = 1; ///< in pixels of the frame
     bool mIsHardwareResident = false;
     SGxLayerEnvironment mEnvironment;         ///< has the settings, the awareness and the colour converter
     zelcore::utility::Guid mColorConverterId; ///< of `mEnvironment.poConvertParams`
