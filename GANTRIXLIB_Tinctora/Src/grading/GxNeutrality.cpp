@@ -142,16 +142,22 @@ bool Layer::bIsNeutral(bool ignoreGrayOut) const {
            });
 }
 
-bool Layer::bIsBypassed(bool ignoreGrayOut) const {
-    return !bIsOn(*this) || bIsShader("") || bIsShader("noop") || bIsNeutral(ignoreGrayOut) || bCancelsWithNeighbor();
+bool Layer::bIsBypassed(bool ignoreGrayOut, bool cancels) const {
+    return !bIsOn(*this) || bIsShader("") || bIsShader("noop") || bIsNeutral(ignoreGrayOut) ||
+           (cancels && bCancelsWithNeighbor());
+}
+
+int Layer::nGetConversion() const {
+    if (!bChangesEncoding(*this)) return 0;
+    const CGxValue* const gamma = poGetValue("Gamma");
+    return bIsShader("Linearize") && !(gamma && gamma->dGetDouble(0) < 1) ? 1 : -1;
 }
 
 bool Layer::bCancelsWithNeighbor() const {
-    const CGxValue* const gamma = bChangesEncoding(*this) ? poGetValue("Gamma") : nullptr;
-    const CGxGradingParamStorage* const owner = gamma ? poGetOwner() : nullptr;
+    const int step = nGetConversion();
+    const CGxGradingParamStorage* const owner = step != 0 && poGetValue("Gamma") ? poGetOwner() : nullptr;
     if (!owner) return false;
 
-    const int step = bIsShader("Linearize") && !(gamma->dGetDouble(0) < 1) ? 1 : -1;
     for (int index = owner->GetLayers().nFind(this) + step; const Layer* met = owner->poGetLayer(index);
          index += step) {
         const bool isPartner = bChangesEncoding(*met);

@@ -64,6 +64,39 @@ TEST(Gradings, GroupsAndOpacityMixWhatTheirLayersMake) {
     }
 }
 
+TEST(Gradings, AFadedGroupMixesLightWithLightAndSignalsWithSignals) {
+    // A digit is a gain, "L" goes to linear light, and "l" and "H" come back.
+    const auto toLight = [](float gain) { return std::pow(gain, 2.4f); };
+    const auto toSignal = [](float gain) { return std::pow(gain, 1 / 2.4f); };
+    const struct {
+        const char* layers;
+        float opacity, factor;
+        uint32_t passes;
+    } kCases[] = {
+        {"L[l2L]H", 0.5f, 1.5f, 1},
+        {"L[l2L3]H", 0.5f, toSignal((1 + 3 * toLight(2)) / 2), 6},
+        {"L[l2L3]H", 0, 1, 2},
+        {"L[l2L3]H", 1, toSignal(3) * 2, 4},
+        {"L3[l2L]H", 0.5f, toSignal((3 + 3 * toLight(2)) / 2), 6},
+        {"L3[l2L]H", 0, toSignal(3), 3},
+        {"L3[l2L]H", 1, toSignal(3) * 2, 4},
+        {"L3l2L[H]", 0.5f, toSignal(3) * 2, 4},
+    };
+    for (const auto& row : kCases) {
+        Scene scene;
+        for (const char c : std::string_view(row.layers)) {
+            if (c == '[') AddLayer(*scene.grading, kGxGroupBegin);
+            if (c == ']') AddLayer(*scene.grading, kGxGroupEnd).SetOpacity(row.opacity);
+            if (c == 'L' || c == 'l') AddLayer(*scene.grading, "Linearize", {{"Gamma", c == 'L' ? 2.4 : 1 / 2.4}});
+            if (c == 'H') AddLayer(*scene.grading, "HighlightRecovery", {{"Gamma", 2.4}});
+            if (bGxIsDigit(c)) AddGain(*scene.grading, c - '0');
+        }
+        ASSERT_TRUE(scene.Render()) << row.layers;
+        EXPECT_TRUE(Shows(*scene.output, RampTimes(row.factor), 1e-4f)) << row.layers << " at " << row.opacity;
+        EXPECT_EQ(scene.engine.nGetKernelPassCount(), row.passes) << row.layers << " at " << row.opacity;
+    }
+}
+
 TEST(Gradings, ATemplateChoosesItsPassesAndTheLeastScaleAtWhichItRuns) {
     poGxGetCachedTemplate("Choosy", 3, R"(<shader name="Choosy" MinPixelSize=0.5
         passes="many ? Gain, Gain;; Gain ;Gain,Gain,Gain : Gain">

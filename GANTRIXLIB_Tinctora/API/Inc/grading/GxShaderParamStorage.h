@@ -124,8 +124,11 @@ public:
     static bool bIsKnownShader(const CGxString& shaderName);
     static bool bIsAtDefault(const CGxValue& value);
     bool bIsNeutral(bool ignoreGrayOut) const;
-    /// Hidden, inactive or neutral; or one of a pair that goes to linear light and back with nothing to do between.
-    bool bIsBypassed(bool ignoreGrayOut) const;
+    /// Hidden, inactive or neutral; or, with `cancels`, one of a pair that goes to linear light and back with nothing
+    /// to do between.
+    bool bIsBypassed(bool ignoreGrayOut, bool cancels = true) const;
+    /// 1 for a layer that goes to linear light, -1 for one that comes back, 0 for any other.
+    int nGetConversion() const;
     /// Which tonal ranges a "Primary" layer touches.
     void GetPrimaryUsage(bool& overall, bool& low, bool& mid, bool& high) const;
     /// Whether a pixel's result depends on no other pixel.
