@@ -3,8 +3,6 @@
 #include "cpu_compositing/GxCPUKernelSupport.h"
 #include "cpu_compositing/MaskBuffer.h"
 #include "cpu_compositing/Operator.h"
-#include "grading/Gx3DLUT.h"
-#include "services/GxFileOperations.h"
 #include "shaders/GxColorSpaceConstants.h"
 #include "shaders/GxCompDataProvider.h"
 #include "shaders/GxReplaceInIndex.h"
@@ -63,7 +61,7 @@ bool Engine::bPrepareEnvironment(const CGxFrameBuffer& output, double scale) {
 }
 
 void Engine::DropChangedObjects() {
-    GxDeleteFromIndexIf(mCalibrationLUTs, [](const CGx3DLUT& lut) { return lut.bIsReplaced(); });
+    mOperandLUTs.DropReplaced();
     const Objects changed = TakeChanged();
     if (changed.empty()) return;
     const auto hasChanged = [&](const auto& cached) { return cached.bDependsOnAny(changed); };
@@ -87,12 +85,10 @@ Engine::COperator& Engine::GetOperator(const CGxString& name) {
     return GxReplaceInIndex(mOperators, name, std::make_unique<COperator>(*this, *grading));
 }
 
-const CGx3DLUT& Engine::GetCalibrationLUT(const CGxString& path) {
-    if (const CGx3DLUT* const cached = mCalibrationLUTs.poFind(path)) return *cached;
-    if (!bGxFileExists(path, false)) throw kMissingOperand;
-    auto lut = std::make_unique<CGx3DLUT>();
-    if (!lut->bLoadFile(path, false)) throw kBadLUTFile;
-    return GxReplaceInIndex(mCalibrationLUTs, path, std::move(lut));
+const CGx3DLUT& Engine::GetOperandLUT(const CGxString& path) {
+    bool exists;
+    if (const CGx3DLUT* const lut = mOperandLUTs.poGet(path, exists)) return *lut;
+    throw exists ? kBadLUTFile : kMissingOperand;
 }
 
 void Engine::SetReadoutThread(CGxThread* thread, uint32_t level, uint8_t bank) {

@@ -111,7 +111,7 @@ private:
             return FitFrame(*frame);
         }
         const CGx3DLUT* lut = mEngine.mProvider->poGetLUT(name);
-        if (!lut) lut = &mEngine.GetCalibrationLUT(CGxGlobalSettings::poGetInstance()->sFindLUT(name, CGxString()));
+        if (!lut) lut = &mEngine.GetOperandLUT(CGxGlobalSettings::poGetInstance()->sFindLUT(name, CGxString()));
         mStack.push_back(COperandInstance::Of(*lut));
     }
 

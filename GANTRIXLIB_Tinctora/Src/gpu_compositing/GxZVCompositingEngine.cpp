@@ -5,7 +5,6 @@
 #include "gpu_compositing/Operator.h"
 #include "grading/GxEngineSetup.h"
 #include "host/HostSuites.h"
-#include "services/GxFileOperations.h"
 #include "shaders/GxCompDataProvider.h"
 #include "shaders/GxReplaceInIndex.h"
 #include "shaders/GxWorkingColorSpace.h"
@@ -111,7 +110,7 @@ void Engine::DropStaleOperators(double pixelSize, uint32_t algorithmVersion) {
     mBuiltFor = mEnvironment;
     mAlgorithmVersion = algorithmVersion;
     mBuiltForContext = mDevice->GetContextHandle();
-    GxDeleteFromIndexIf(mCalibrationLUTs, [](const CGx3DLUT& lut) { return lut.bIsReplaced(); });
+    mOperandLUTs.DropReplaced();
 
     const Objects changed = TakeChanged();
     GxDeleteFromIndexIf(mOperators, [&](const COperator& op) {
@@ -132,12 +131,10 @@ Engine::COperator& Engine::GetOperator(const CGxString& name, const IGxCompDataP
                             std::make_unique<COperator>(*this, *grading, name.bStartsWith("*grading", false)));
 }
 
-const CGx3DLUT& Engine::GetCalibrationLUT(const CGxString& path) {
-    if (const CGx3DLUT* const cached = mCalibrationLUTs.poFind(path)) return *cached;
-    if (!bGxFileExists(path, true)) throw CGxRenderFailure("no frame, LUT or file is called " + path);
-    auto lut = std::make_unique<CGx3DLUT>();
-    if (!lut->bLoadFile(path, false)) throw CGxRenderFailure("cannot load the LUT " + path);
-    return GxReplaceInIndex(mCalibrationLUTs, path, std::move(lut));
+const CGx3DLUT& Engine::GetOperandLUT(const CGxString& path) {
+    bool exists;
+    if (const CGx3DLUT* const lut = mOperandLUTs.poGet(path, exists)) return *lut;
+    throw CGxRenderFailure((exists ? "cannot load the LUT " : "no frame, LUT or file is called ") + path);
 }
 
 // Colour-ID samples

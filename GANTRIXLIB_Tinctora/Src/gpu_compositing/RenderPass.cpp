@@ -47,7 +47,7 @@ private:
         if (const VideoFrameRef* const frame = mProvider.poGetVideoFrame(name))
             return void(mStack.emplace_back(COperand{*frame, nullptr}));
         const CGx3DLUT* lut = mProvider.poGetLUT(name);
-        if (!lut) lut = &mEngine.GetCalibrationLUT(CGxGlobalSettings::poGetInstance()->sFindLUT(name, CGxString()));
+        if (!lut) lut = &mEngine.GetOperandLUT(CGxGlobalSettings::poGetInstance()->sFindLUT(name, CGxString()));
         mStack.emplace_back(COperand{nullptr, CGxRef<CGxZVTexture>::Adopt(new CGxZVTexture(*lut, mEngine.mDevice))});
     }
 

@@ -4,6 +4,7 @@
 #include "foundation/GxIndex.h"
 #include "shaders/GxChangeQueue.h"
 #include "shaders/GxLayerEnvironment.h"
+#include "shaders/GxOperandLUTs.h"
 
 #include <array>
 #include <atomic>
@@ -99,7 +100,7 @@ private:
     void DropUnusedMaskBuffers();
     /// These two throw the ERenderError of their failure.
     COperator& GetOperator(const CGxString& name);
-    const CGx3DLUT& GetCalibrationLUT(const CGxString& path);
+    const CGx3DLUT& GetOperandLUT(const CGxString& path);
     bool bHasReadoutThread() const;
     void AnswerProbes(const CGxComplexFrameBuffer& picture);
 
@@ -122,7 +123,7 @@ private:
     std::deque<SVecColorID> mProbeResults;
 
     CGxIndex<CGxCPUTexture, 0> mTextures; ///< layers own them, and they leave it when they go
-    CGxDeletingIndex<CGx3DLUT, 1> mCalibrationLUTs;
+    CGxOperandLUTs mOperandLUTs;
     CGxDeletingIndex<COperator, 0> mOperators;
     SGxLayerEnvironment mBuiltFor; ///< what the layers of `mOperators` were built in
     CGxDeletingIndex<CMaskBuffer, 1> mMaskBuffers;

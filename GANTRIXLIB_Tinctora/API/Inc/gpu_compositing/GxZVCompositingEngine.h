@@ -4,6 +4,7 @@
 #include "foundation/GxMutex.h"
 #include "shaders/GxChangeQueue.h"
 #include "shaders/GxLayerEnvironment.h"
+#include "shaders/GxOperandLUTs.h"
 #include "zelcore/Guid.h"
 #include "zelcore/InterfaceRef.h"
 
@@ -142,7 +143,7 @@ private:
     void DropUnusedOperators();
     /// These three throw their failure.
     COperator& GetOperator(const CGxString& name, const IGxCompDataProvider& provider);
-    const CGx3DLUT& GetCalibrationLUT(const CGxString& path);
+    const CGx3DLUT& GetOperandLUT(const CGxString& path);
     void ResolveDeferredOperators(COperandInstance& instance, const IGxCompDataProvider* provider, double pixelSize);
     void ServeColorIDs(const VideoFrameRef& frame);
 
@@ -163,7 +164,7 @@ private:
 
     CGxMutex mTexturesMutex;
     CGxIndex<CGxZVTexture, 0> mTextures; ///< layers own them, and they leave it when they go
-    CGxDeletingIndex<CGx3DLUT, 1> mCalibrationLUTs;
+    CGxOperandLUTs mOperandLUTs;
     CGxDeletingIndex<COperator, 0> mOperators;
     // What the layers of `mOperators` were built for, beside `mAlgorithmVersion`
     SGxLayerEnvironment mBuiltFor;
