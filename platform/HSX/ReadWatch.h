@@ -17,7 +17,7 @@ public:
     /// thread's reads.
     static void NoteFailure();
 
-    /// Failures do not count while it lives: for files that hold nothing which is not known from elsewhere.
+    /// Failures do not count while it lives: for bytes that can be done without, or are known from elsewhere.
     class Pause {
     public:
         Pause();

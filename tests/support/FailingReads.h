@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace test_support {
@@ -14,6 +15,16 @@ public:
 
     /// Whether the first of them was reached.
     bool HaveBegun() const;
+};
+
+/// While it lives, this process cannot read one page of a file, as where a disk is damaged.
+class UnreadablePage {
+public:
+    /// The page in which `offset` lies.
+    UnreadablePage(const std::string& path, uint64_t offset);
+    ~UnreadablePage();
+    UnreadablePage(const UnreadablePage&) = delete;
+    UnreadablePage& operator=(const UnreadablePage&) = delete;
 };
 
 /// From now on all reads fail through the handles that this process has on files in the folder. Answers how many.

@@ -5,6 +5,7 @@
 #include "zelcore/Guid.h"
 #include "zelcore/Threads.h"
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -42,7 +43,7 @@ private:
     std::atomic<bool> mCompletionSignalled = false;
     zelcore::threads::RecursiveMutex mMutex{"MediaFileStatus"}; ///< guards what follows
     bool mFooterDetected = false;
-    HSX::FileStamp mStamp;                 ///< of the file when somebody last asked
-    std::optional<HSX::FileStamp> mTested; ///< when the footer was last looked for
-    zelcore::utility::Guid mSamples;       ///< stands for the file's content
+    HSX::FileStamp mStamp;                                         ///< of the file when somebody last asked
+    std::optional<HSX::FileStamp> mTested;                         ///< when the footer was last looked for
+    std::array<std::optional<zelcore::utility::Guid>, 3> mSamples; ///< of the file's content, where it can be read
 };
