@@ -84,7 +84,7 @@ uint32_t File::NextReadAhead() const {
 
 int64_t File::FillBuffer() {
     mBuffer.resize(mReadAhead);
-    const int64_t got = ReadAt(mDescriptor, mBuffer.data(), mBuffer.size(), mPosition);
+    const int64_t got = ReadSomeAt(mDescriptor, mBuffer.data(), mBuffer.size(), mPosition);
     mBuffer.resize(std::max<int64_t>(got, 0));
     mBufferStart = mPosition;
     mReadEnd = mPosition + mBuffer.size();

@@ -77,16 +77,20 @@ int OpenRegularFile(const std::u16string& path, int flags) {
     return -1;
 }
 
+int64_t ReadSomeAt(int descriptor, void* data, size_t count, uint64_t offset) {
+    ssize_t got;
+    do got = pread(descriptor, data, count, static_cast<off_t>(offset));
+    while (got < 0 && errno == EINTR);
+    if (got < 0) ReadWatch::NoteFailure();
+    return got;
+}
+
 int64_t ReadAt(int descriptor, void* data, size_t count, uint64_t offset) {
     char* const start = static_cast<char*>(data);
     size_t done = 0;
     while (done < count) {
-        const ssize_t got = pread(descriptor, start + done, count - done, static_cast<off_t>(offset + done));
-        if (got < 0 && errno == EINTR) continue;
-        if (got < 0) {
-            ReadWatch::NoteFailure();
-            return -1;
-        }
+        const int64_t got = ReadSomeAt(descriptor, start + done, count - done, offset + done);
+        if (got < 0) return -1;
         if (got == 0) break;
         done += got;
     }

@@ -17,6 +17,9 @@ bool IsWriteProtected(const struct stat& file);
 /// what the flags ask for.
 int OpenRegularFile(const std::u16string& path, int flags);
 
+/// Answers how much came, or -1: 0 at the end of the file, and less than `count` also before a place that cannot be
+/// read.
+int64_t ReadSomeAt(int descriptor, void* data, size_t count, uint64_t offset);
 /// Reads up to the end of the file; answers how much there was, or -1.
 int64_t ReadAt(int descriptor, void* data, size_t count, uint64_t offset);
 

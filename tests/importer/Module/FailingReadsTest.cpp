@@ -15,6 +15,7 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <optional>
 
 namespace FailingReadsTest {
 // Storage that refuses a read now and then, as networks do. Each read of a clip is refused once in turn.
@@ -312,6 +313,44 @@ TEST(FailingReads, LeaveARecordingAsItWasDescribedUntilTheyAreOver) {
             footage.ExpectPicture(clip.GetPicture(38, clip.GetOwnFormat()), 38);
         }
     }
+}
+
+TEST(FailingReads, OfOnePageCostOnlyThePictureThere) {
+    const TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    const Footage footage("dnxhr-narrow.mxf", 3);
+    OP1aWriter writer(path, {}, InPartitions(footage.options, 15));
+    const auto append = [&](int rounds) {
+        for (int i = 0; i < rounds; ++i) writer.Append(footage.units);
+    };
+    append(50);
+    // Where the file is looked at to know it again.
+    const std::string bytes(std::istreambuf_iterator<char>(std::ifstream(path, std::ios::binary).rdbuf()), {});
+    const size_t size = footage.units[0].bytes.size();
+    const std::string_view picture(reinterpret_cast<const char*>(footage.units[0].bytes.data()), size);
+    auto page = std::make_optional<UnreadablePage>(path, bytes.rfind(picture, bytes.size() / 2 - size) + size / 2);
+
+    const HostedImporter importer;
+    DescribedClip clip(importer, path);
+    footage.ExpectPicture(clip.GetPicture(4, clip.GetOwnFormat()), 1);
+    append(10);
+    writer.Finish();
+    EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
+    const DescribedClip other(importer, path);
+    const auto expectLostPictures = [&](const HostedClip& described, int expected) {
+        int lost = 0;
+        for (int64_t frame = 0; frame < 180; ++frame) {
+            const auto got = described.GetPicture(frame, described.GetOwnFormat());
+            got ? footage.ExpectPicture(got, frame % 3) : void(++lost);
+        }
+        EXPECT_EQ(lost, expected);
+    };
+    expectLostPictures(clip, 1);
+    expectLostPictures(other, 1);
+    page.reset();
+    expectLostPictures(clip, 0);
+    EXPECT_EQ(clip.DescribeAgain(), host::kNoError);
+    expectLostPictures(clip, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Module, FailingReadsOf, testing::ValuesIn(kCases),
