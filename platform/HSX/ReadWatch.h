@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 namespace HSX {
 
@@ -13,9 +14,12 @@ public:
     ReadWatch();
     bool HasSeenFailure() const;
 
-    /// Part of every read, and of each opening that may succeed the next time. Also for those who wait for another
-    /// thread's reads.
+    /// Part of every read, and of each opening that may succeed the next time. `what` tells a user of it.
+    static void NoteFailure(std::string what);
+    /// For those who wait for another thread's reads, or come back to a failure that did not count.
     static void NoteFailure();
+    /// What this thread met last, such as "cannot read /media/clip.mxf: Input/output error". Empty before the first.
+    static const std::string& GetLatest();
 
     /// Failures do not count while it lives: for bytes that can be done without, or are known from elsewhere.
     class Pause {

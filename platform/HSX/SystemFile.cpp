@@ -8,6 +8,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
+#include <filesystem>
 
 namespace HSX {
 
@@ -22,6 +24,18 @@ constexpr char16_t kByteBase = 0xDC00;
 /// volume did not answer.
 bool MayPass(int error) {
     return error == EMFILE || error == ENFILE || error == EIO || error == ESTALE || error == ETIMEDOUT;
+}
+
+/// Of an open file.
+std::string GetName(int descriptor) {
+    std::error_code ignored;
+    return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor), ignored).string();
+}
+
+/// Leaves the reason in `errno`.
+void NoteFailure(const std::string& name, int reason) {
+    ReadWatch::NoteFailure("cannot read " + name + ": " + std::strerror(reason));
+    errno = reason;
 }
 
 } // namespace
@@ -69,7 +83,7 @@ int OpenRegularFile(const std::u16string& path, int flags) {
     // Without waiting: opening a pipe would last until somebody writes to it.
     const int descriptor = open(name.c_str(), flags | O_CLOEXEC | O_NONBLOCK, kReadAndWriteForAll);
     if (descriptor < 0) {
-        if (!isWritten && MayPass(errno)) ReadWatch::NoteFailure();
+        if (!isWritten && MayPass(errno)) NoteFailure(name, errno);
         return -1;
     }
     if (fstat(descriptor, &status) == 0 && S_ISREG(status.st_mode)) return descriptor;
@@ -81,7 +95,7 @@ int64_t ReadSomeAt(int descriptor, void* data, size_t count, uint64_t offset) {
     ssize_t got;
     do got = pread(descriptor, data, count, static_cast<off_t>(offset));
     while (got < 0 && errno == EINTR);
-    if (got < 0) ReadWatch::NoteFailure();
+    if (const int reason = errno; got < 0) NoteFailure(GetName(descriptor), reason);
     return got;
 }
 

@@ -49,8 +49,9 @@ std::filesystem::path GetPlainPath(const std::string& path) {
 
 } // namespace
 
-void Check(int32_t result, int32_t selector, const std::string& subject) {
+void Check(int32_t result, int32_t selector, const std::string& subject, const HSX::ReadWatch& reads) {
     if (result == host::kNoError) return;
+    if (reads.HasSeenFailure()) throw std::runtime_error(subject + ": " + HSX::ReadWatch::GetLatest());
     if (result == host::kUnsupported)
         throw std::runtime_error(subject + ": the importer doesn't serve selector " + std::to_string(selector));
     for (const ResultText& known : kResultTexts)
@@ -80,7 +81,8 @@ Clip::Clip(const Importer& importer, const std::string& path)
     host::OpenFileRecord open{};
     open.importId = open.importerId = mImporterId;
     open.path = mHostPath.c_str();
-    Check(mImporter.Call(39, &fileHandle, &open), 39, mPath);
+    const HSX::ReadWatch reads;
+    Check(mImporter.Call(39, &fileHandle, &open), 39, mPath, reads);
 
     // Without the instance of the open clip the importer would describe a new and empty one.
     mInformation->instance = mInstance = open.instance;
@@ -88,7 +90,7 @@ Clip::Clip(const Importer& importer, const std::string& path)
     access.importId = mImporterId;
     access.path = mHostPath.c_str();
     try {
-        Check(mImporter.Call(81, &access, mInformation.get()), 81, mPath);
+        Check(mImporter.Call(81, &access, mInformation.get()), 81, mPath, reads);
     } catch (...) {
         Close();
         throw;
@@ -183,9 +185,10 @@ host::QPixReference Clip::GetFrame(int64_t frame, const host::FrameFormat& forma
     QPixHandle picture = nullptr;
     host::SourceVideoRecord record = MakeRequest(frame, format, 0);
     record.frame = &picture;
+    const HSX::ReadWatch reads;
     const int32_t result = mImporter.Call(47, nullptr, &record);
     host::QPixReference reference(picture);
-    Check(result, 47, subject);
+    Check(result, 47, subject, reads);
     if (!reference) throw std::runtime_error(subject + ": no picture came");
     return reference;
 }

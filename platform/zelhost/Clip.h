@@ -1,5 +1,6 @@
 #pragma once
 
+#include "HSX/ReadWatch.h"
 #include "host/HostApplication.h"
 #include "host/HostRecords.h"
 #include "host/QPix.h"
@@ -25,8 +26,9 @@ private:
     host::HostApplication mApplication;
 };
 
-/// Throws unless `result` is 0. `subject` is what the user named: the clip, a frame of it, a folder.
-void Check(int32_t result, int32_t selector, const std::string& subject);
+/// Throws unless `result` is 0. `subject` is what the user named: the clip, a frame of it, a folder. `reads`, from
+/// before the call, tells whether a file could not be read: that is the reason then.
+void Check(int32_t result, int32_t selector, const std::string& subject, const HSX::ReadWatch& reads = {});
 
 /// One clip, open and described.
 class Clip {

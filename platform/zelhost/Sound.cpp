@@ -3,6 +3,7 @@
 #include "OutputFile.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <stdexcept>
 
 namespace {
@@ -30,6 +31,16 @@ struct WAVHeader {
 
 constexpr uint32_t kFramesAtOnce = 65536;
 
+/// False when silence stands for what cannot be read. Storage that refuses a read once mostly gives at the next try.
+bool ReadSound(const Clip& clip, host::AudioRequestRecord& request) {
+    const auto read = [&] {
+        const HSX::ReadWatch reads;
+        Check(clip.GetImporter().Call(25, nullptr, &request), 25, clip.GetPath() + ", sound", reads);
+        return !reads.HasSeenFailure();
+    };
+    return read() || read();
+}
+
 } // namespace
 
 void WriteWAV(const Clip& clip, const std::string& path) {
@@ -56,14 +67,24 @@ void WriteWAV(const Clip& clip, const std::string& path) {
     std::vector<float*> buffers(channels);
     for (uint32_t channel = 0; channel < channels; ++channel)
         buffers[channel] = samples.data() + size_t{channel} * kFramesAtOnce;
+    uint64_t lost = 0, firstLost = 0;
     for (uint64_t start = 0; start < frames; start += kFramesAtOnce) {
         const auto count = static_cast<uint32_t>(std::min<uint64_t>(kFramesAtOnce, frames - start));
         host::AudioRequestRecord request{static_cast<int64_t>(start), count, buffers.data(), clip.GetInstance()};
-        Check(clip.GetImporter().Call(25, nullptr, &request), 25, clip.GetPath() + ", sound");
+        if (!ReadSound(clip, request)) {
+            if (lost == 0) firstLost = start;
+            lost += count;
+        }
         for (uint32_t channel = 0; channel < channels; ++channel)
             for (uint32_t frame = 0; frame < count; ++frame)
                 interleaved[size_t{frame} * channels + channel] = buffers[channel][frame];
         file.Write(interleaved.data(), size_t{count} * channels * sizeof(float));
     }
     file.Finish();
+    if (lost == 0) return;
+    char text[100];
+    std::snprintf(text, sizeof(text),
+                  ": %.1f s of silence for lost sound, the first at %.1f s: ", lost / information.audioSampleRate,
+                  firstLost / information.audioSampleRate);
+    throw std::runtime_error(clip.GetPath() + text + HSX::ReadWatch::GetLatest());
 }

@@ -15,7 +15,8 @@
  *
  *  Every file is a clip of 50 frames, 16 x 8 pixels, 25 a second, with 3 channels of sound; an empty file is none. One
  *  called "slow" shows each frame for half a year, and one called "vast" claims 2^40 of them. A file called as the clip
- *  with ".wav" is kept open, and not listed.
+ *  with ".wav" is kept open, and not listed. Of a clip called "scratched" the sound cannot be read from the second
+ *  sample on, and one called "unreadable" doesn't even open.
  *  Frame n has the colour blue n, green 2n, red 255 - n. Sample n of channel c is c + n / 65536. The asynchronous
  *  entry delivers late and out of order, and frame 13 not at all. */
 namespace {
@@ -47,6 +48,13 @@ public:
 
 using Call = SelectorCall<SyntheticImporter>;
 
+/// Fails when the file is open for writing only.
+void ReadFile(SyntheticImporter& importer) {
+    uint8_t byte;
+    uint32_t count;
+    importer.mSound.Read(&byte, 1, count);
+}
+
 int32_t Open(const Call& call) {
     auto& record = call.Second<host::OpenFileRecord>();
     return CallWithInstance<KeepInstance::unlessFailed>(call, record, [&](SyntheticImporter& importer) -> int32_t {
@@ -54,8 +62,14 @@ int32_t Open(const Call& call) {
         if (!zelcore::utility::FileUtils::GetFileSize(record.path, size)) return host::kCannotOpenFile;
         if (size == 0) return host::kNoSegments;
         importer.mImporterId = record.importerId;
-        importer.mSound.Open(record.path + std::u16string(u".wav"), HSX::kFileAccessRead, false);
-        return host::kNoError;
+        const std::u16string path = record.path;
+        const bool isUnreadable = path.ends_with(u"/unreadable");
+        if (isUnreadable || path.ends_with(u"/scratched"))
+            importer.mSound.Open(path, HSX::kFileAccessWrite, false);
+        else
+            importer.mSound.Open(path + u".wav", HSX::kFileAccessRead, false);
+        if (isUnreadable) ReadFile(importer);
+        return isUnreadable ? host::kNoSegments : host::kNoError;
     });
 }
 
@@ -118,6 +132,7 @@ int32_t CreateAsyncImporter(const Call& call) {
 
 int32_t ReadAudio(const Call& call) {
     const auto& record = call.Second<host::AudioRequestRecord>();
+    if (record.start > 0) ReadFile(*call.instance);
     for (uint32_t channel = 0; channel < kChannels; ++channel)
         for (uint32_t i = 0; i < record.count; ++i)
             record.channels[channel][i] = channel + (record.start + i) / 65536.f;

@@ -43,6 +43,8 @@ protected:
         std::ofstream(mFolder / "clip") << "synthetic";
         std::ofstream(mFolder / "slow") << "synthetic";
         std::ofstream(mFolder / "vast") << "synthetic";
+        std::ofstream(mFolder / "scratched") << "synthetic";
+        std::ofstream(mFolder / "unreadable") << "synthetic";
         std::ofstream(mFolder / "empty");
     }
 
@@ -237,6 +239,8 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
     constexpr Case kCases[] = {
         {"info {}/missing", "/missing: cannot be opened: No such file"},
         {"info {}/empty", "/empty: is no clip"},
+        {"info {}/unreadable", "/unreadable: Bad file descriptor"},
+        {"audio {}/scratched {}/sound.wav", ": 0.6 s of silence for lost sound, the first at 1.4 s: cannot read /"},
         {"explain {}/clip", "there is no call \"explain\""},
         {"info {}/clip --raw -", "info has no option --raw"},
         {"frame {}/clip 20", "usage: zelhost frame CLIP N OUT.png"},

@@ -1,4 +1,5 @@
 #include "FileModel/MediaFileDescriptor.h"
+#include "HSX/ReadWatch.h"
 #include "Readers/CustomAsyncReader.h"
 #include "Sorvane/Sorvane.h"
 #include "mxf/Exceptions.h"
@@ -166,8 +167,10 @@ int32_t MediaFileDescriptor::FetchAudio(CustomAsyncAudioReader& reader, const Tr
         return host::kAudioReadFailed;
     reader.seek(editUnit);
     uint32_t read = 0;
-    if (reader.FetchAudio(count, trackFrame, offset, buffer, read) != host::kNoError)
+    if (reader.FetchAudio(count, trackFrame, offset, buffer, read) != host::kNoError) {
+        HSX::ReadWatch::NoteFailure("cannot read the sound"); // in another thread
         return InsertSilence(audio, count, buffer, samplesRead);
+    }
     samplesRead = static_cast<int32_t>(read);
     return host::kNoError;
 }
