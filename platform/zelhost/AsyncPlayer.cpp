@@ -74,8 +74,7 @@ void AsyncPlayer::Request(int64_t frame, double rate) {
     host::AsyncEntryRecord record{};
     record.importer = mImporter.importer;
     record.video = mClip.MakeRequest(frame, mFormat, rate);
-    if (mImporter.entry(kInitiate, &record) != 0)
-        throw std::runtime_error(mClip.GetPath() + ", frame " + std::to_string(frame) + ": the request was refused");
+    if (mImporter.entry(kInitiate, &record) != 0) ++mFailedRequests;
 }
 
 host::QPixReference AsyncPlayer::WaitForFrame(int64_t frame) {

@@ -18,13 +18,13 @@
  *  with ".wav" is kept open, and not listed. Of a clip called "scratched" the sound cannot be read from the second
  *  sample on, and one called "unreadable" doesn't even open.
  *  Frame n has the colour blue n, green 2n, red 255 - n. Sample n of channel c is c + n / 65536. The asynchronous
- *  entry delivers late and out of order, and frame 13 not at all. */
+ *  entry delivers late and out of order, frame 13 not at all, and refuses frame 14. */
 namespace {
 
 constexpr int32_t kWidth = 16, kHeight = 8, kFrames = 50, kFramesPerSecond = 25;
 constexpr uint32_t kChannels = 3, kSampleRate = 48000, kSamples = 96000;
 constexpr int64_t kTicksPerFrame = zelmediatypes::kTicksPerSecond / kFramesPerSecond;
-constexpr int32_t kLostFrame = 13;
+constexpr int32_t kLostFrame = 13, kRefusedFrame = 14;
 
 host::QPixReference MakeFrame(int64_t frame) {
     const uint32_t format = MakePixelFormatName("bgra");
@@ -113,6 +113,7 @@ int32_t AnswerAsynchronously(int32_t selector, void* parameter) {
     const auto& record = *static_cast<const host::AsyncEntryRecord*>(parameter);
     const uint32_t importerId = static_cast<SyntheticImporter*>(record.importer)->mImporterId;
     const auto frame = static_cast<uint32_t>(record.video.time / kTicksPerFrame);
+    if (frame == kRefusedFrame) return host::kFailed;
     executor->AsyncCall([=] {
         std::this_thread::sleep_for(std::chrono::milliseconds(frame * 7 % 5));
         if (frame == kLostFrame)

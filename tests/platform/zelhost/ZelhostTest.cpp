@@ -78,7 +78,7 @@ TEST_F(Zelhost, PlaysFramesInTheOrderAskedFor) {
     };
     constexpr Case kCases[] = {
         {"", 50, 0, 1, 49},
-        {"--frames 10-15", 6, 10, 11, 15}, // with a frame that never comes asynchronously
+        {"--frames 10-15", 6, 10, 11, 15}, // with frames that never come asynchronously
         {"--frames 49-40", 10, 49, 48, 40},
         {"--frames 7", 1, 7, 7, 7},
     };
