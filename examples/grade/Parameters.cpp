@@ -136,6 +136,17 @@ bool SetValue(CGrading& document, uint32_t index, const CGxString& text) {
     }
 }
 
+bool IsCalled(const std::string& name, const CGxString& other) {
+    return other.nCompare(name, CGxString::kCompareNoCase) == 0;
+}
+
+/// `kSettable` where no parameter has that name.
+uint32_t FindParameter(const std::string& name) {
+    uint32_t index = 0;
+    while (index < kSettable && !IsCalled(name, NameOf(index))) ++index;
+    return index;
+}
+
 } // namespace
 
 CGxString ToEnginePath(const std::string& path) {
@@ -170,15 +181,20 @@ void SetParameter(CGrading& document, const std::string& assignment) {
     Require(equals != std::string::npos, "--set takes NAME=VALUE, not " + assignment);
     const std::string name = assignment.substr(0, equals);
     const CGxString value(assignment.substr(equals + 1));
-    const auto isCalled = [&](const CGxString& text) { return text.nCompare(name, CGxString::kCompareNoCase) == 0; };
 
-    if (isCalled(kHDR)) {
+    if (IsCalled(name, kHDR)) {
         bool hdr = false;
         Require(value.bGetBool(hdr), name + " takes " + Describe(kBasicVisible).pcGetText());
         return document.SetHDR(hdr);
     }
-    uint32_t index = 0;
-    while (index < kSettable && !isCalled(NameOf(index))) ++index;
+    const uint32_t index = FindParameter(name);
     Require(index < kSettable, "there is no parameter " + name + "; --parameters lists them");
     Require(SetValue(document, index, value), name + " takes " + Describe(index).pcGetText());
+}
+
+std::string FindFileOf(const std::string& assignment) {
+    const size_t equals = assignment.find('=');
+    const uint32_t index = FindParameter(assignment.substr(0, equals));
+    const bool takesFile = index < kSettable && CGrading::nGetParameterKind(index) == kText;
+    return takesFile ? assignment.substr(equals + 1) : std::string();
 }

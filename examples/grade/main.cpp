@@ -42,7 +42,7 @@ std::filesystem::path FindTarget(std::filesystem::path path) {
 /// Only a picture may take the place of the picture that it was made from, and a saved look that of the given one.
 void RequireOneUseOfEachFile(const Options& options) {
     std::vector<std::string> taken{options.pictures.front(), options.look, options.lut};
-    for (const std::string& setting : options.settings) taken.push_back(setting.substr(setting.find('=') + 1));
+    for (const std::string& setting : options.settings) taken.push_back(FindFileOf(setting));
     const struct {
         const char* name;
         std::string file, mayReplace;

@@ -76,6 +76,9 @@ TEST_F(Zelgrade, WritesUnderTheVeryNameThatItIsGiven) {
           "zelgrade in.png 'back\\slash' && zelgrade 'back\\slash' back && cat back", "zelgrade in.png /dev/stdout",
           "zelgrade in.png /dev/stdout >redirected && cat redirected", "(zelgrade in.png pipe &) && cat pipe"})
         EXPECT_EQ(Shell("(" + output + ") | " + decode), "abc") << output;
+    // A number that is set is no file: the second time, one of that name is there.
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(Shell("zelgrade in.png 0 --set basic.Exposure=0 && " + decode + " <0"), "abc");
     EXPECT_EQ(Shell("stat -c %a far/target && find . -type p && zelgrade in.png protected; stat -c %s protected"),
               "600\n./pipe\nzelgrade: cannot write protected\n0\n");
 }
