@@ -19,6 +19,7 @@
 namespace ZelhostTest {
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -266,20 +267,31 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
 }
 
 /// The script that builds first, with stand-ins for what it calls.
-TEST(Run, TellsWhyTheBuildFailedAndStartsNoOldProgram) {
+TEST(Run, ConfiguresEachFolderOnceAndStartsNoProgramWhoseBuildFailed) {
     const test_support::TemporaryFolder folder;
-    std::filesystem::copy(test_support::SourceFolder() + "/run", folder / "run");
+    const std::string first = folder / "first", copy = folder / "copy";
+    std::filesystem::create_directories(first + "/build/release");
+    std::filesystem::create_directories(first + "/scripts");
+    for (const char* const script : {"/run", "/scripts/build"})
+        std::filesystem::copy(test_support::SourceFolder() + script, first + script);
     for (const auto& [program, script] :
-         {std::pair("scripts/install-packages", ""),
-          {"build/release/zelhost", "echo old"},
-          {"cmake", "[ $1 = --build ] || exit 0; echo '[1/2] Compiled'; echo 'clip.cpp: error'; exit 1"}}) {
-        std::filesystem::create_directories(std::filesystem::path(folder / program).parent_path());
-        std::ofstream(folder / program) << "#!/bin/sh\n" << script;
-        std::filesystem::permissions(folder / program, std::filesystem::perms::owner_all);
+         {std::pair("/scripts/install-packages", ""),
+          {"/build/release/zelhost", "echo started"},
+          {"/cmake", "[ $1 = --build ] && echo '[0/2] Looked' && cat faults && exit $(wc -l <faults)\n"
+                     "echo CMAKE_HOME_DIRECTORY:INTERNAL=$PWD >build/release/CMakeCache.txt\n"
+                     "echo configured >>build/release/build.ninja"}}) {
+        std::ofstream(first + program) << "#!/bin/sh\n" << script;
+        std::filesystem::permissions(first + program, std::filesystem::perms::owner_all);
     }
-    const Outcome outcome = RunShell("PATH=" + folder.Path().string() + ":$PATH " + (folder / "run") + " info 2>&1");
-    EXPECT_EQ(outcome.exitCode, 1);
-    EXPECT_EQ(outcome.output, "clip.cpp: error\n");
+    const auto run = [](const std::string& place) {
+        return RunShell("cd " + place + " && PATH=$PWD:$PATH ./run info 2>&1; cat build/release/build.ninja");
+    };
+    std::ofstream(first + "/faults") << "clip.cpp: error\n";
+    EXPECT_THAT(run(first).output, EndsWith(" minutes.\nclip.cpp: error\nconfigured\n"));
+    std::ofstream(first + "/faults").flush();
+    EXPECT_EQ(run(first).output, "started\nconfigured\n");
+    std::filesystem::copy(first, copy, std::filesystem::copy_options::recursive);
+    EXPECT_THAT(run(copy).output, EndsWith(" minutes.\nstarted\nconfigured\n"));
 }
 
 /// With a host that lies in the same folder, so that nothing is found where it was built.
