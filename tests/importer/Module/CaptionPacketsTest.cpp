@@ -5,6 +5,7 @@
 #include "Module/Zarquin.h"
 #include "host/HostApplication.h"
 #include "mxf/testing/MxfTestWriter.h"
+#include "support/ReadCalls.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/DebugDatabase.h"
@@ -40,7 +41,7 @@ using EditUnits = std::vector<std::vector<Bytes>>;
 
 /// A clip of one piece or more, each of as many frames as it has edit units of ANC packets, or of 3 without any.
 struct AncClip {
-    explicit AncClip(const std::vector<EditUnits>& pieces) {
+    explicit AncClip(const std::vector<EditUnits>& pieces, size_t pictureSize = 100) {
         int64_t start = 0;
         for (const EditUnits& editUnits : pieces) {
             mxf_testing::ClipOptions options;
@@ -51,7 +52,7 @@ struct AncClip {
             }
             const size_t frames = editUnits.empty() ? 3 : editUnits.size();
             const std::string path = folder / (std::to_string(start) + ".mxf");
-            mxf_testing::WriteOP1a(path, {frames, mxf_testing::AccessUnit(Bytes(100))}, {}, options);
+            mxf_testing::WriteOP1a(path, {frames, mxf_testing::AccessUnit(Bytes(pictureSize))}, {}, options);
             const auto segment = std::make_shared<MediaSegment>(HSX::FromSystemPath(path), start, frames);
             EXPECT_TRUE(segment->OpenFiles(segment->mPath));
             VideoFormatInfo format;
@@ -152,6 +153,13 @@ TEST(CaptionPackets, TheSearchEndsWhateverLengthAClipClaims) {
     format.mFrameRateDen = 1;
     clip.container->mSegments.front()->mVideoFile->SetVideoFormatInfo(format);
     EXPECT_EQ(CaptionScan::Begin(clip.container), nullptr);
+}
+
+TEST(CaptionPackets, ALongClipIsSearchedAtSomeHundredPlaces) {
+    const AncClip clip({EditUnits(2500, {kOther})}, 20000);
+    const int64_t before = test_support::CountReadCalls();
+    EXPECT_EQ(CaptionScan::Begin(clip.container), nullptr);
+    EXPECT_LT(test_support::CountReadCalls() - before, 600);
 }
 
 TEST(CaptionPackets, TheHostGetsCaptionsEditUnitByEditUnit) {

@@ -28,6 +28,9 @@ CaptionKind GetCaptionKind(const ANCPacket& packet);
 
 /// Cuts the value of an ANC frame element into its packets. False when there is none; a damaged rest is left out.
 bool ParseANCPackets(std::span<const uint8_t> element, std::vector<ANCPacket>& packets);
+/// Places at which the search for captions reads a clip that has none. They take a hard disk some seconds, and pass
+/// over no subtitle of two seconds in a quarter of an hour.
+constexpr int kMostCaptionLooks = 500;
 /** Whether the reader's track carries captions, judged by a few of its edit units and then by one in every `distance`;
  *  0 leaves it at the few. */
 bool ScanForCaptions(ANCPacketReader& reader, const MediaFileDescriptor& videoFile, int64_t distance);

@@ -17,7 +17,7 @@ class ParentMediaContainer;
  *  lives on when the clip is closed. */
 class CaptionScan {
 public:
-    /// Null when no piece seems to have captions, judged by a look at every second second or more often.
+    /// Null when no piece seems to have captions, judged by a look at some hundred places of the clip.
     static std::unique_ptr<CaptionScan> Begin(std::shared_ptr<const ParentMediaContainer> clip);
 
     /** The next edit unit with ancillary data. `kNoMoreCaptions` behind the last one; `kFailed` when the next piece

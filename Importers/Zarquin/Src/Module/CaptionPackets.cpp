@@ -23,8 +23,6 @@ constexpr KLV::Key kAncElement("06.0e.2b.34.01.02.01.01.0d.01.03.01.17.01.02.01"
 
 /// Of each edit unit that is scanned.
 constexpr uint64_t kScannedBytes = 65536;
-/// With two seconds between them they pass over more than a day.
-constexpr int kMostLooks = 50000;
 
 uint32_t ReadNumber(std::span<const uint8_t> bytes, size_t offset, size_t size) {
     uint32_t number = 0;
@@ -97,8 +95,8 @@ bool ScanForCaptions(ANCPacketReader& reader, const MediaFileDescriptor& videoFi
         frame = step > 0 ? frame + step : frame > 0 ? frame * 2 : 1;
     }
     // Subtitles may begin late, end soon and leave out what lies between.
-    int looks = 0;
-    for (int64_t frame = distance; step <= 0 && distance > 0 && frame < duration && looks < kMostLooks;
+    int looks = 0; // a piece may claim more than the clip has
+    for (int64_t frame = distance; step <= 0 && distance > 0 && frame < duration && looks < kMostCaptionLooks;
          frame += distance, ++looks) {
         readPackets(frame);
         if (std::ranges::any_of(packets, HoldsCaptions)) return true;

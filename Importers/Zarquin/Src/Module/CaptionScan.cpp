@@ -12,16 +12,11 @@ namespace Zarquin {
 
 namespace {
 
-/** Between the edit units that are looked at for captions: two seconds in a clip of two hours and more. Shorter ones
- *  take as many looks, so that a single subtitle is found in them. */
+/// Between the edit units of the clip that are looked at for captions.
 int64_t GetDistance(const ParentMediaContainer& clip) {
-    constexpr int64_t kLooks = 3600, kSeconds = 2;
     int64_t duration = 0;
     for (const auto& piece : clip.mSegments) duration += clip.GetLength(*piece);
-    const auto format = clip.mSegments.front()->GetVideoFileDescriptor()->mVideoFormat.Get();
-    const int64_t longest = kSeconds * format->mFrameRateNum / std::max<int64_t>(format->mFrameRateDen, 1);
-    const int64_t distance = duration / kLooks + (duration % kLooks != 0);
-    return std::max<int64_t>(longest > 0 ? std::min(distance, longest) : distance, 1);
+    return duration / kMostCaptionLooks + 1;
 }
 
 /// The piece's track in which captions were found; null when a look at some of its edit units shows none.
