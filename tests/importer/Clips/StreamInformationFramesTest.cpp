@@ -5,7 +5,10 @@
 #include "FileModel/MediaFileDescriptor.h"
 #include "HSX/File.h"
 #include "HostSuiteCache.h"
+#include "Index/IndexTable.h"
 #include "importer/Index/LongGOP.h"
+#include "mxf/testing/MxfTestWriter.h"
+#include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/ResultCodes.h"
 
@@ -79,6 +82,29 @@ TEST(StreamInformationFrames, EveryPictureTellsWhereDecodingStarts) {
 
     clip.essence->mDecodeFormats.push_back({0, 0, "@AVC"_format});
     EXPECT_EQ(clip.ReadStreamInfo().at("mPixelFormat"), 0x43564140);
+}
+
+TEST(StreamInformationFrames, AClaimOfMorePicturesThanADayHasIsNotBelieved) {
+    Zarquin::RegisterSuiteProvider(host::GetBasicSuite());
+    const test_support::TemporaryFolder folder;
+    mxf_testing::OP1aWriter file(folder / "clip.mxf", {}, {.index = mxf_testing::IndexPlace::none});
+    file.Append(std::vector<mxf_testing::AccessUnit>(1, mxf_testing::Bytes(1000)));
+    file.File().StartPartition({.kind = mxf_testing::PartitionKind::footer, .indexSID = 129});
+    file.File().WriteIndex({.duration = 10'000'000, .editUnitByteCount = 1000});
+    file.File().Finish();
+
+    const std::u16string path = HSX::FromSystemPath(folder / "clip.mxf");
+    ParentMediaContainer container;
+    container.mSegments.push_back(std::make_shared<MediaSegment>(path, 0, 1));
+    ASSERT_TRUE(container.Initialize(path));
+    const auto video = container.mSegments.front()->GetVideoFileDescriptor();
+    video->InitializeIndexTable(kBodySID, false);
+    ASSERT_EQ(video->GetIndexTable()->GetDuration(), 10'000'000);
+    QPixHandle frame = nullptr;
+    uint64_t size = 0;
+    EXPECT_EQ(container.MakeStreamInfoFrame(frame, size), host::kNoError);
+    const host::QPixReference owner(frame);
+    EXPECT_LT(size, 1000u);
 }
 
 TEST(StreamInformationFrames, TheFirstFileTellsItsFigures) {

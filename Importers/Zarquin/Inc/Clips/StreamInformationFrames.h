@@ -23,7 +23,7 @@ struct StreamInfo {
     int32_t mOrigin = 0;               ///< edit units before the first picture that is shown
 };
 
-zelcore::serialization::Variant StorageFramePairToJSON(const StreamInfo::StorageFrame& frame);
+/// With an empty list of storage frames: as JSON values those of a long clip would take gigabytes.
 zelcore::serialization::Variant StreamInfoToJSONObject(const StreamInfo& info);
 std::u16string StreamInfoToJSONText(const StreamInfo& info);
 

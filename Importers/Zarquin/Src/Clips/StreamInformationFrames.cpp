@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <stdexcept>
 
 namespace Zarquin {
 
@@ -58,6 +59,8 @@ VmPixelFormat FindStreamFormat(const EssenceDescriptor& essence) {
 }
 
 void AddStorageFrames(const MediaSegment& segment, IndexTable& index, int64_t count, StreamInfo& info) {
+    constexpr int64_t kMostPictures = 24 * 60 * 60 * 60; // a day of 60 a second; a damaged file claims any number
+    if (count > kMostPictures - std::ssize(info.mStorageFrames)) throw std::length_error("too many pictures");
     info.mStorageFrames.reserve(info.mStorageFrames.size() + std::max<int64_t>(count, 0));
     for (int64_t i = 0; i < count; ++i) {
         const int64_t position = segment.mStart + i;
@@ -88,26 +91,27 @@ bool AddStorageFrames(const std::vector<std::shared_ptr<MediaSegment>>& segments
 
 } // namespace
 
-Variant StorageFramePairToJSON(const StreamInfo::StorageFrame& frame) {
-    return Variant::array({frame.first, frame.second});
-}
-
 Variant StreamInfoToJSONObject(const StreamInfo& info) {
-    Variant frames = Variant::array();
-    for (const StreamInfo::StorageFrame& frame : info.mStorageFrames) frames.push_back(StorageFramePairToJSON(frame));
     Variant object;
     // The host reads the format as a number of 64 bits that was one of 32 with a sign.
     AddToObject(object, "mPixelFormat", static_cast<uint64_t>(static_cast<int32_t>(info.mPixelFormat)));
     AddToObject(object, "mBitrate", int64_t{info.mBitrate});
     AddToObject(object, "mIFrameOnly", info.mIFrameOnly);
-    object["mStorageFrames"] = std::move(frames);
+    object["mStorageFrames"] = Variant::array();
     AddToObject(object, "mEstimatedStreamSize", info.mEstimatedStreamSize);
     AddToObject(object, "mOrigin", int64_t{info.mOrigin});
     return object;
 }
 
 std::u16string StreamInfoToJSONText(const StreamInfo& info) {
-    return GetJSONString(StreamInfoToJSONObject(info), false);
+    std::string frames;
+    for (const auto& [stored, toKeyFrame] : info.mStorageFrames) {
+        if (!frames.empty()) frames += ',';
+        frames += '[' + std::to_string(stored) + ',' + std::to_string(toKeyFrame) + ']';
+    }
+    std::u16string text = GetJSONString(StreamInfoToJSONObject(info), false);
+    text.insert(text.find(u"[]") + 1, zelcore::string::Std8ToUTF16String(frames));
+    return text;
 }
 
 int32_t ParentMediaContainer::MakeFileInfoFrame(QPixHandle& frame, uint64_t& size) const {
