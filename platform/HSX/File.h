@@ -64,7 +64,7 @@ public:
                                     ProgressCallback progress, void* context);
 
     /** Copies without writing over anything. What has the destination's name stays: another file with the same bytes
-     *  counts as the copy, all else answers host::kTargetExists. */
+     *  counts as the copy, all else answers host::kTargetExists. `errno` has the reason of a failure. */
     static int32_t CopyToFreeName(const std::u16string& source, const std::u16string& destination,
                                   ProgressCallback progress = nullptr, void* context = nullptr);
 

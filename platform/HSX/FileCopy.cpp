@@ -82,9 +82,11 @@ int32_t File::CopyToFreeName(const std::u16string& source, const std::u16string&
     FileWriter to(destination, FileWriter::Existing::stays);
     const int32_t result = to.IsOpen() ? CopyInto(to, from, progress, context) : host::kOperationFailed;
     if (result != host::kOperationFailed || errno != EEXIST) return result;
-    if (IsSameFile(source, destination)) return host::kTargetExists;
     from.SetFilePointer(0, kFromStart);
-    return Compare(from, destination, progress, context);
+    const int32_t compared =
+        IsSameFile(source, destination) ? host::kTargetExists : Compare(from, destination, progress, context);
+    if (compared == host::kTargetExists) errno = EEXIST;
+    return compared;
 }
 
 } // namespace HSX

@@ -582,7 +582,7 @@ static_assert(offsetof(FileCopyRequest, source) == 0x10);
 static_assert(offsetof(FileCopyRequest, destination) == 0x18);
 static_assert(sizeof(FileCopyRequest) == 0x20);
 
-/// Selector 51, parameter 1.
+/// Selector 51, parameter 1. When it answers `kCopyFailed`, `errno` has the system's reason, or 0.
 struct [[gnu::packed]] CopyRecord : FileCopyRequest {
     int32_t (*progress)(int32_t done, int32_t maximum, void* hostData); ///< anything but 0 stops the copy
     void* hostData;

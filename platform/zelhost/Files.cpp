@@ -9,7 +9,9 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <iostream>
 #include <stdexcept>
@@ -39,7 +41,8 @@ private:
     std::vector<host::HostString> mStrings;
 };
 
-int32_t ShowProgress(int32_t done, int32_t maximum, void*) {
+int32_t ShowProgress(int32_t done, int32_t maximum, void* isShown) {
+    *static_cast<bool*>(isShown) = true;
     std::fprintf(stderr, "\rcopied %d%%", maximum > 0 ? static_cast<int>(int64_t{100} * done / maximum) : 0);
     return 0;
 }
@@ -108,13 +111,24 @@ void CopyClip(const Clip& clip, const std::string& folder) {
         HSX::File::CopyToFreeName(clip.GetHostPath(), destination) < 0)
         throw std::runtime_error(HSX::ToSystemPath(destination) + ": is there already, and stays");
 
+    // Where the importer cannot make one, it finds no folder and doesn't know why.
+    const std::filesystem::path parent = std::filesystem::path(HSX::ToSystemPath(destination)).parent_path();
+    std::error_code error;
+    std::filesystem::create_directories(parent, error);
+    if (error) throw std::runtime_error(parent.string() + ": cannot be made: " + error.message());
+
     host::CopyRecord record{};
     record.instance = clip.GetInstance();
     record.source = clip.GetHostPath().c_str();
     record.destination = destination.c_str();
     record.progress = ShowProgress;
+    bool isShown = false;
+    record.hostData = &isShown;
     const int32_t result = clip.GetImporter().Call(51, &record);
-    std::fputc('\n', stderr);
+    const int reason = errno;
+    if (isShown) std::fputc('\n', stderr);
+    if (result == host::kCopyFailed && reason != 0)
+        throw std::runtime_error(clip.GetPath() + ": cannot be copied to " + folder + ": " + std::strerror(reason));
     Check(result, 51, clip.GetPath());
     std::cout << HSX::ToSystemPath(destination) << "\n";
 }

@@ -162,6 +162,7 @@ TEST(P2ClipCopy, AnIncompleteCopySaysSo) {
     Copy copy("full disk");
     const test_support::FullDisk disk(1000);
     EXPECT_EQ(copy.Run(copy.shot[0], "0001.MXF"), host::kCopyFailed);
+    EXPECT_EQ(errno, EFBIG);
     EXPECT_TRUE(fs::is_empty(copy.folder / "out/A/CONTENTS/VIDEO"));
 }
 

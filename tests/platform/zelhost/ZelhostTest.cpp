@@ -209,6 +209,22 @@ TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
     EXPECT_EQ(readCopy(), "another's");
 }
 
+TEST_F(Zelhost, TellsWhyAClipIsNotCopied) {
+    for (const char* folder : {"card/CONTENTS/CLIP", "card/CONTENTS/ICON", "card/CONTENTS/VIDEO", "out", "taken"})
+        std::filesystem::create_directories(mFolder / folder);
+    std::filesystem::copy(test_support::Clip("tiny.mxf"), mFolder / "card/CONTENTS/VIDEO/clip.mxf");
+    std::ofstream(mFolder / "taken/card");
+    const auto copyTo = [&](const char* folder, const char* limits = "") {
+        return RunShell(limits + ("'" + test_support::BuildFolder()) + "/zelhost' copy " +
+                        (mFolder / "card/CONTENTS/VIDEO/clip.mxf") + " " + (mFolder / folder) + " 2>&1")
+            .output;
+    };
+    EXPECT_THAT(copyTo("taken"), HasSubstr("/taken/card/CONTENTS/VIDEO: cannot be made: Not a directory\n"));
+    EXPECT_THAT(copyTo("out", "trap '' XFSZ; ulimit -f 1; "), HasSubstr("/out: File too large\n"));
+    EXPECT_THAT(copyTo("out"), HasSubstr("/out/card/CONTENTS/VIDEO/clip.mxf\n"));
+    EXPECT_THAT(copyTo("out"), HasSubstr("/out: File exists\n"));
+}
+
 TEST_F(Zelhost, WritesOverNoFileOfTheClip) {
     std::ofstream(mFolder / "clip.xmp") << "synthetic";
     std::ofstream(mFolder / "clip.wav") << "synthetic";

@@ -13,6 +13,7 @@
 #include <xercesc/dom/DOM.hpp>
 
 #include <algorithm>
+#include <cerrno>
 #include <map>
 #include <optional>
 
@@ -144,6 +145,11 @@ int32_t CopyP2Clip(host::CopyRecord& request, const ParentMediaContainer& contai
     CreateP2CardFolders(destination);
 
     bool hasFailed = false;
+    int reason = 0;
+    const auto note = [&](bool isCopied) {
+        if (!isCopied && !hasFailed) reason = errno;
+        hasFailed |= !isCopied;
+    };
     std::vector<P2CopiedClip> clips;
     completedDuration = 0;
     for (const auto& segment : container.mSegments) {
@@ -157,10 +163,14 @@ int32_t CopyP2Clip(host::CopyRecord& request, const ParentMediaContainer& contai
         const int32_t result = CopyClip(clips.back(), kinds->IsAudioOnly(), progress, request);
         completedDuration += currentDuration;
         if (result == host::kStopped) return host::kCopyStopped;
-        if (result == host::kTargetExists) return host::kCopyFailed;
-        hasFailed |= result < 0;
+        if (result == host::kTargetExists) {
+            errno = EEXIST;
+            return host::kCopyFailed;
+        }
+        note(result >= 0);
     }
-    for (size_t i = 0; clips.size() > 1 && i < clips.size(); ++i) hasFailed |= !RewriteLinks(clips, i);
+    for (size_t i = 0; clips.size() > 1 && i < clips.size(); ++i) note(RewriteLinks(clips, i));
+    errno = reason;
     return hasFailed ? host::kCopyFailed : host::kNoError;
 }
 

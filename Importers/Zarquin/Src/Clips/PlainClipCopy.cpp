@@ -9,6 +9,7 @@
 #include "zelcore/ResultCodes.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <set>
 
@@ -113,7 +114,9 @@ int32_t CopyPlainClip(host::CopyRecord& request, const ParentMediaContainer& con
             name = RenameMember(member.mPath, PathUtils::GetFilePart(source), PathUtils::GetFilePart(destination));
         }
         targets.push_back(member.mPath == source ? destination : folder + name);
-        if (!taken.insert(targets.back()).second) return host::kCopyFailed;
+        if (taken.insert(targets.back()).second) continue;
+        errno = EEXIST;
+        return host::kCopyFailed;
     }
     if (!container.mSegmentLists.empty()) FileUtils::EnsureDirectoryExists(folder);
 

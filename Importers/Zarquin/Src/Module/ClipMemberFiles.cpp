@@ -15,6 +15,7 @@
 #include "zelcore/ResultCodes.h"
 
 #include <algorithm>
+#include <cerrno>
 
 namespace Zarquin {
 
@@ -141,7 +142,9 @@ int32_t Zarquin::OnCopyFile(host::CopyRecord& record) {
     const int32_t result = IsCanonXFCardPath(source)
                                ? CopyClipToCardStructure(record)
                                : copy(record, *container, mCopyFramesCurrent, mCopyFramesDone, reportProgress);
-    return result == host::kNoError && !IsWhole(record.destination, *container) ? host::kCopyFailed : result;
+    if (result != host::kNoError || IsWhole(record.destination, *container)) return result;
+    errno = 0; // the system refused nothing
+    return host::kCopyFailed;
 }
 
 bool Zarquin::ReportCopyProgress(float fraction, host::CopyRecord& record) const {
