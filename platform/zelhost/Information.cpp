@@ -51,6 +51,7 @@ void PrintJSON(const Clip& clip) {
     add("audioChannels", uint32_t{record.audioChannels});
     add("audioSampleRate", static_cast<uint32_t>(record.audioSampleRate));
     add("audioFrames", int64_t{record.audioDuration});
+    add("unfinished", record.isGrowing != 0);
     add("analysis", GetAnalysis(clip));
     std::cout << zelcore::serialization::GetJSONUTF8String(object, true) << "\n";
 }
@@ -103,6 +104,7 @@ void PrintInformation(const Clip& clip, bool json) {
     host::FormatRecord format{};
     Check(clip.GetImporter().Call(14, nullptr, &format), 14, clip.GetPath());
     std::cout << "file       " << clip.GetPath() << " (" << format.name << ")\n";
+    if (clip.GetInformation().isGrowing) std::cout << "state      unfinished: still being written, or cut off\n";
     if (!clip.GetInformation().clipName.IsEmpty())
         std::cout << "clip       " << zelcore::string::UTF16ToUTF8String(clip.GetInformation().clipName.Get()) << "\n";
     if (clip.GetInformation().hasVideo) PrintPicture(clip);

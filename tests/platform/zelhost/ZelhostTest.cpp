@@ -66,9 +66,17 @@ TEST_F(Zelhost, TellsWhatTheImporterSays) {
     EXPECT_EQ(nlohmann::json::parse(outcome.output), nlohmann::json::parse(R"({
         "width": 16, "height": 8, "pixelAspect": "1/1", "frameRate": "25/1", "frames": 50,
         "startTimecode": "10:00:00:00", "fieldType": 0, "codec": "syn ", "audioChannels": 3,
-        "audioSampleRate": 48000, "audioFrames": 96000, "analysis": "synthetic"})"));
+        "audioSampleRate": 48000, "audioFrames": 96000, "unfinished": false, "analysis": "synthetic"})"));
 
     EXPECT_THAT(Run("info {}/clip").output, HasSubstr("delivers   bgra 16 x 8; bgra 8 x 4;\n"));
+}
+
+TEST_F(Zelhost, SaysThatAFileLacksItsEnd) {
+    const std::string path = mFolder / "clip.mxf", info = test_support::BuildFolder() + "/zelhost info " + path;
+    std::filesystem::copy(test_support::Clip("tiny.mxf"), path);
+    EXPECT_THAT(RunShell(info).output, testing::Not(HasSubstr("unfinished")));
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+    EXPECT_THAT(RunShell(info).output, HasSubstr("\nstate      unfinished: "));
 }
 
 TEST_F(Zelhost, PlaysFramesInTheOrderAskedFor) {
