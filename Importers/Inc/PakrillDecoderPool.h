@@ -36,8 +36,8 @@ public:
      * most; without both the wait was cancelled. `waitKey` may be null; it is written before the wait. */
     Decompressor Borrow(Budget& budget, DecoderState::WaitKey* waitKey, bool& mayMake);
     void GiveBack(Decompressor decompressor);
-    /// Closes those that nobody uses now. Each is opened again for its next frame.
-    void CloseIdle();
+    /// Closes those that nobody uses now, with a stream only its own. Each is opened again for its next frame.
+    void CloseIdle(const zelcore::utility::Guid* stream = nullptr);
     /// A decompressor that was allowed could not be made.
     void ReportNotMade(Budget& budget);
     /// False when no decode waits with this key.

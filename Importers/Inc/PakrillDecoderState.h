@@ -65,6 +65,10 @@ public:
     virtual bool DecodeFrameAndDispose(const FrameToDecode& frame, bool passThrough) = 0;
     /// Wakes a waiting decode, which then ends without a picture. False when none has this key.
     virtual bool CancelWaitingDecode(const WaitKey& key);
+    /// Closes the decompressors of this stream, those at work behind their frame. Waits for none.
+    virtual void Quiet() = 0;
+    /// From now on they stay open between two frames again.
+    virtual void Wake() = 0;
 
     /// Made unique for each state.
     virtual zelcore::utility::Guid GetIdentifier() const = 0;

@@ -1,6 +1,8 @@
 #include "PakrillDecoderPool.h"
 
 #include <algorithm>
+#include <iterator>
+#include <vector>
 
 namespace Pakrill {
 
@@ -48,11 +50,18 @@ void PakrillDecoderPool::GiveBack(Decompressor decompressor) {
     item->gate.Open();
 }
 
-void PakrillDecoderPool::CloseIdle() {
-    std::lock_guard lock(mMutex);
-    for (Decompressor& idle : mIdle) {
-        idle.object->Close();
-        idle.openedFor = {};
+void PakrillDecoderPool::CloseIdle(const zelcore::utility::Guid* stream) {
+    std::vector<Decompressor> closed; // outside the lock, which streams that play may share
+    {
+        std::lock_guard lock(mMutex);
+        const auto isKept = [stream](const Decompressor& idle) { return stream && idle.openedFor != *stream; };
+        const auto first = std::stable_partition(mIdle.begin(), mIdle.end(), isKept);
+        closed.assign(std::move_iterator(first), std::move_iterator(mIdle.end()));
+        mIdle.erase(first, mIdle.end());
+    }
+    for (Decompressor& each : closed) {
+        each.object->Close();
+        GiveBack({std::move(each.object), {}});
     }
 }
 

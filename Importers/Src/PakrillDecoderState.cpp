@@ -14,6 +14,7 @@
 #include "zelmediatypes/PlaneLayout.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <map>
 
@@ -146,6 +147,11 @@ public:
                      WaitKey* waitKey) override;
     bool DecodeFrameAndDispose(const FrameToDecode& frame, bool passThrough) override;
     bool CancelWaitingDecode(const WaitKey& key) override { return mPool->CancelWaiting(key); }
+    void Quiet() override {
+        mIsQuiet = true;
+        mPool->CloseIdle(&mIdentifier);
+    }
+    void Wake() override { mIsQuiet = false; }
 
     zelcore::utility::Guid GetIdentifier() const override { return mIdentifier; }
     uint32_t GetImporterID() const override { return mImporterID; }
@@ -172,6 +178,7 @@ private:
     const std::shared_ptr<PakrillDecoderPool> mPool;
     const std::shared_ptr<OpenPools> mOpenPools = OpenPools::Instance();
     PakrillDecoderPool::Budget mBudget;
+    std::atomic<bool> mIsQuiet = false;
 };
 
 // ---- Decompressors
@@ -204,6 +211,8 @@ PakrillDecoderPool::Decompressor PrivateDecoderState::BorrowDecoder(WaitKey* wai
 void PrivateDecoderState::ReturnDecoder(PakrillDecoderPool::Decompressor decompressor) {
     if (!decompressor.object) return;
     mPool->GiveBack(std::move(decompressor));
+    // Asked behind that: a quiet that comes now finds it there.
+    if (mIsQuiet) return mPool->CloseIdle(&mIdentifier);
     if (!mParameters.mSharePool) mOpenPools->NoteUse(mPool);
 }
 

@@ -35,7 +35,7 @@ std::shared_ptr<bufstream> DecoderPool::BorrowInstance(int32_t key) {
 
 void DecoderPool::AddInstance(std::shared_ptr<bufstream> stream, int32_t key) {
     const std::lock_guard lock(mMutex);
-    mInstances.push_back({key, std::move(stream)});
+    if (!mQuietKeys.contains(key)) mInstances.push_back({key, std::move(stream)});
 }
 
 void DecoderPool::Purge(int32_t key) {
@@ -45,6 +45,19 @@ void DecoderPool::Purge(int32_t key) {
                                               [key](const Instance& each) { return each.key != key; });
     purged.assign(std::move_iterator(others), std::move_iterator(mInstances.end()));
     mInstances.erase(others, mInstances.end());
+}
+
+void DecoderPool::Quiet(int32_t key) {
+    {
+        const std::lock_guard lock(mMutex);
+        mQuietKeys.insert(key);
+    }
+    Purge(key);
+}
+
+void DecoderPool::Wake(int32_t key) {
+    const std::lock_guard lock(mMutex);
+    mQuietKeys.erase(key);
 }
 
 void DecoderPool::GiveBack(std::shared_ptr<bufstream> stream) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -26,6 +27,9 @@ public:
     void AddInstance(std::shared_ptr<bufstream> stream, int32_t key);
     /// Forgets the objects of this key; those in use end with their last user.
     void Purge(int32_t key);
+    /// The same, also for those that are added from now on, until the key is woken.
+    void Quiet(int32_t key);
+    void Wake(int32_t key);
     /// Drops a user's hold on an object, with everything that it did to it visible to the next borrower.
     void GiveBack(std::shared_ptr<bufstream> stream);
 
@@ -39,6 +43,7 @@ private:
 
     std::mutex mMutex;
     std::vector<Instance> mInstances; ///< the one that was given back last at the end
+    std::set<int32_t> mQuietKeys;
 };
 
 /** Decodes the pictures of one GOP, one for each unit of a compressed buffer and in the order of the units.

@@ -62,6 +62,10 @@ struct Decoding {
     }
 };
 
+bool IsReady(const std::future<bool>& result) {
+    return result.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+}
+
 /// Decompressors that decode until the test lets them end.
 struct HeldDecompressors {
     std::atomic<int> made = 0, atWork = 0;
@@ -229,6 +233,48 @@ TEST(DecoderState, OfManyStreamsThoseUsedLastKeepTheirDecompressorsOpen) {
     EXPECT_EQ(closed, kStreams - kMostOpen);
     decode(1);
     EXPECT_EQ(opened, kStreams + 1) << "the one that was closed";
+}
+
+TEST(DecoderStateThreads, AQuietStreamKeepsNoDecompressorOpen) {
+    for (const bool isShared : {false, true}) {
+        SCOPED_TRACE(isShared);
+        std::atomic<int> open = 0, atWork = 0;
+        std::counting_semaphore<> leaveToEnd{0};
+        const AddedDecompressor added(kCodec, kSoftware, [&] {
+            auto decompressor = std::make_shared<NiceDecompressor>();
+            ON_CALL(*decompressor, Open).WillByDefault([&] {
+                ++open;
+                return kCodecNoError;
+            });
+            ON_CALL(*decompressor, Close).WillByDefault([&] { --open; });
+            ON_CALL(*decompressor, Decode).WillByDefault([&] {
+                ++atWork;
+                leaveToEnd.acquire();
+                return kCodecNoError;
+            });
+            return decompressor;
+        });
+        DecoderStateParameters stream = MakeStream();
+        stream.mSharePool = isShared;
+        const auto state = DecoderState::Create(stream, kImporter), other = DecoderState::Create(stream, kImporter + 1);
+        Decoding first(*state), second(*state);
+        while (atWork < 2) std::this_thread::yield();
+        leaveToEnd.release();
+        while (!IsReady(first.hasPicture) && !IsReady(second.hasPicture)) std::this_thread::yield();
+        EXPECT_EQ(open, 2);
+        state->Quiet();
+        EXPECT_EQ(open, 1) << "the one at work";
+        leaveToEnd.release();
+        EXPECT_TRUE(first.hasPicture.get() && second.hasPicture.get());
+        EXPECT_EQ(open, 0);
+
+        state->Wake();
+        leaveToEnd.release();
+        EXPECT_TRUE(Decoding(*state).hasPicture.get());
+        other->Quiet();
+        EXPECT_EQ(open, 1);
+        ReleasePooledDecoders();
+    }
 }
 
 TEST(DecoderState, ServesThreadsThatDecodeWhileTheProcessEnds) {

@@ -176,15 +176,20 @@ TEST(DecoderStateMXFThreads, ASessionClosesWhenItsFramesAreBack) {
     const auto decompressor = std::make_shared<NiceDecompressor>();
     const AddedDecompressor added("avci"_codec, kVendor, [&] { return decompressor; });
     ASSERT_EQ(stream.state->CreateSession(kWidth, kHeight), host::kNoError);
-    EXPECT_CALL(*decompressor, Close).WillOnce([&] { EXPECT_TRUE(stream.IsCached(7)); });
+    EXPECT_CALL(*decompressor, Close).Times(2).WillRepeatedly([&] { EXPECT_TRUE(stream.IsCached(7)); });
 
     const QPixHandle picture = stream.Submit(7);
+    stream.state->Quiet(); // doesn't wait for it
     const std::jthread session([&] {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         stream.state->FrameReadyCallback(0, picture, nullptr, 1, {});
     });
     const auto lock = stream.state->LockSession("test");
     stream.state->DestroySession();
+
+    ASSERT_EQ(stream.state->CreateSession(kWidth, kHeight), host::kNoError);
+    stream.state->Quiet();
+    EXPECT_FALSE(stream.state->GetDecompressor());
 }
 
 TEST(DecodeStatistics, TellCountAndMeans) {

@@ -14,6 +14,7 @@
 #include "support/TemporaryFolder.h"
 #include "support/TestClips.h"
 #include "zelcore/Debug.h"
+#include "zelcore/ThreadPool.h"
 
 #include <gtest/gtest.h>
 #include <malloc.h>
@@ -147,15 +148,43 @@ TEST(OpenAndQuiet, NoClipKeepsAHandleAfterAQuiet) {
     }
 }
 
+size_t CountBytes() { return mallinfo2().uordblks + mallinfo2().hblkhd; }
+
+TEST(OpenAndQuiet, AQuietClipKeepsNoDecodersForItsPlayer) {
+    constexpr size_t kLess = 2'000'000; // than the smallest decoder of these
+    const HostedImporter importer;
+    for (const char* name :
+         {"prores.mxf", "dnxhd.mxf", "jpeg2000.mxf", "avci100.mxf", "mpeg2-closed.mxf", "h264-long.mxf"}) {
+        SCOPED_TRACE(name);
+        size_t quiet = 0;
+        {
+            const test_support::DescribedClip clip(importer, test_support::Clip(name));
+            const test_support::HostedPlayer player(clip);
+            const host::FrameFormat format = clip.GetOwnFormat();
+            const auto forAllFrames = [&](const auto& use) {
+                for (int64_t frame = 1; frame < clip.information->videoDuration; ++frame) use(frame);
+            };
+            ASSERT_EQ(player.Start(0, format), host::kNoError);
+            EXPECT_TRUE(player.WaitForPicture(0));
+            forAllFrames([&](int64_t frame) { ASSERT_EQ(player.Start(frame, format), host::kNoError); });
+            EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+            forAllFrames([&](int64_t frame) { EXPECT_TRUE(player.WaitForPicture(frame)) << frame; });
+            host::FrameCache::Instance().PurgeImporter(clip.importerID);
+            zelcore::threads::ThreadPool::WaitUntilAllRest();
+            quiet = CountBytes();
+        }
+        EXPECT_LT(quiet, CountBytes() + kLess);
+    }
+}
+
 TEST(OpenAndQuiet, AQuietClipGivesTheMemoryOfItsSoundBack) {
     constexpr uint32_t kHalf = 2500, kBytesOfBlock = 65536 * 8 * 3; // 8 channels of 24 bits
-    const auto countBytes = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
     const HostedImporter importer;
     const test_support::DescribedClip clip(importer, test_support::Clip("mpeg2-ntsc.mxf"));
-    const size_t before = countBytes();
+    const size_t before = CountBytes();
     clip.ReadSound(0, kHalf);
     EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
-    EXPECT_LT(countBytes(), before + kBytesOfBlock / 2);
+    EXPECT_LT(CountBytes(), before + kBytesOfBlock / 2);
     const std::vector<float> next = clip.ReadSound(-1, kHalf);
     EXPECT_EQ(next, clip.ReadSound(kHalf, kHalf)) << "it goes on where it was";
 }

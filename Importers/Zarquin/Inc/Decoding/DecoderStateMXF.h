@@ -36,6 +36,10 @@ public:
                           std::shared_ptr<ParentMediaContainer> container);
     /// From now on decodes the stream of the other one: the clip's file was replaced.
     void TakeStreamOf(const DecoderStateMXF& other);
+    /// Closes the decoders. Requests that run on still get their pictures, and leave none open.
+    void Quiet();
+    /// The host asks for pictures again.
+    void Wake();
 
     // ---- The stream
 

@@ -70,7 +70,10 @@ zelcore::proplist::PropList MakeSessionProperties(const EssenceDescriptor& essen
 DecoderStateMXF::DecoderStateMXF(std::shared_ptr<Pakrill::DecoderState> decoderState)
     : mDecoderState(std::move(decoderState)) {}
 
-DecoderStateMXF::~DecoderStateMXF() { MainConceptDecoder::PurgePoolByID(GetImporterID()); }
+DecoderStateMXF::~DecoderStateMXF() {
+    MainConceptDecoder::PurgePoolByID(GetImporterID());
+    MainConceptDecoder::sDecoderPool.Wake(static_cast<int32_t>(GetImporterID())); // the next clip may have this name
+}
 
 std::shared_ptr<DecoderStateMXF> DecoderStateMXF::Create(const Pakrill::DecoderStateParameters& parameters,
                                                          int64_t ticksPerFrame, int64_t durationInFrames,
@@ -80,6 +83,7 @@ std::shared_ptr<DecoderStateMXF> DecoderStateMXF::Create(const Pakrill::DecoderS
     if (!decoderState) return nullptr;
     std::shared_ptr<DecoderStateMXF> state(new DecoderStateMXF(std::move(decoderState)));
     state->UpdateStreamInfo(ticksPerFrame, durationInFrames, std::move(container));
+    state->Wake();
     return state;
 }
 
@@ -95,6 +99,19 @@ void DecoderStateMXF::TakeStreamOf(const DecoderStateMXF& other) {
     if (mDecompressor) DestroySession();
     mUnopenedDecompressor.reset();
     mDecoderState.Set(other.mDecoderState.Get());
+}
+
+void DecoderStateMXF::Quiet() {
+    mDecoderState->Quiet();
+    MainConceptDecoder::sDecoderPool.Quiet(static_cast<int32_t>(GetImporterID()));
+    if (!mSessionMutex.TryLock("Quiet")) return; // it is at work
+    if (mGate.PassThroughUntil(std::chrono::steady_clock::now())) DestroySession();
+    mSessionMutex.Unlock();
+}
+
+void DecoderStateMXF::Wake() {
+    mDecoderState->Wake();
+    MainConceptDecoder::sDecoderPool.Wake(static_cast<int32_t>(GetImporterID()));
 }
 
 bool DecoderStateMXF::IsAVCOrHEVC() const {

@@ -90,6 +90,7 @@ std::shared_ptr<QB::IdentifiedDecodeQueue> AsyncZarquin::GetDecodeQueue() const 
 // ---- Starting pictures
 
 int32_t AsyncZarquin::OnInitiateAsyncIO(host::SourceVideoRecord& record) {
+    mDecoderState->Wake();
     try {
         for (;;) {
             const auto clip = mDecoderState->GetParentMediaContainer();

@@ -93,7 +93,15 @@ int32_t Zarquin::OnQuietFile() {
     };
     release(mFrameDecodeQueue);
     release(mSerialDecodeQueue);
-    release(mDecoderState);
+    std::vector<std::weak_ptr<DecoderStateMXF>> quieted;
+    {
+        std::shared_ptr<DecoderStateMXF> own;
+        zelcore::threads::ScopedLock lock(mMutex, "OnQuietFile");
+        quieted = mDecoderStatesInUse;
+        own.swap(mDecoderState);
+    }
+    for (const auto& each : quieted)
+        if (const auto state = each.lock()) state->Quiet();
     if (mAudioMutex.TryLock("OnQuietFile")) { // who hears the clip just now needs its block
         mAudioHandler->ReleaseBlock();
         mAudioMutex.Unlock();
@@ -101,6 +109,7 @@ int32_t Zarquin::OnQuietFile() {
     zelcore::threads::ScopedLock lock(mMutex, "OnQuietFile"); // not while the clip is described
     mContainer->EndWorkForLater();
     MainConceptDecoder::PurgePoolByID(mImporterID);
+    if (mDecoderState) mDecoderState->Wake(); // made meanwhile, for a new request
     mContainer->CloseFiles();
     return host::kNoError;
 }
