@@ -6,8 +6,12 @@
 #include <dlfcn.h>
 #include <malloc.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <stdexcept>
+#include <system_error>
+#include <thread>
 
 namespace host {
 namespace {
@@ -39,6 +43,28 @@ void KeepFreedMemory() {
     mallopt(M_TRIM_THRESHOLD, kMostKept);
 }
 
+/// Gives that memory back once no clip was let go for a second, for the next one would need it again, and no job runs:
+/// it would wait for some milliseconds when it allocates, and free more in the end.
+void ReleaseFreedMemoryLater() {
+    static std::atomic<uint32_t> calls = 0;
+    static std::atomic<bool> isPending = false;
+    ++calls;
+    if (isPending.exchange(true)) return;
+    try {
+        std::thread([] {
+            for (uint32_t seen = 0; seen != calls;) {
+                seen = calls;
+                std::this_thread::sleep_for(std::chrono::seconds(1));
+            }
+            zelcore::threads::ThreadPool::WaitUntilAllRest();
+            isPending = false; // before: what is freed from now on may come too late
+            malloc_trim(0);
+        }).detach();
+    } catch (const std::system_error&) { // the system allows no thread now
+        isPending = false;
+    }
+}
+
 } // namespace
 
 StandardParameters* GetStandardParameters() {
@@ -65,7 +91,10 @@ HostApplication::~HostApplication() {
 }
 
 int32_t HostApplication::Call(int32_t selector, void* parameter1, void* parameter2) const {
-    return mEntry(selector, GetStandardParameters(), parameter1, parameter2);
+    constexpr int32_t kQuiet = 8, kDelete = 9;
+    const int32_t result = mEntry(selector, GetStandardParameters(), parameter1, parameter2);
+    if (selector == kQuiet || selector == kDelete) ReleaseFreedMemoryLater();
+    return result;
 }
 
 } // namespace host

@@ -10,7 +10,10 @@ namespace host {
 /// The record that goes with every call to a plug-in. It lives as long as the process.
 StandardParameters* GetStandardParameters();
 
-/** A host with one plug-in loaded. Not started: that is selector 0. */
+/** A host with one plug-in loaded. Not started: that is selector 0.
+ *
+ *  The process keeps much of the memory that clips free while they play. It goes back to the system a second or two
+ *  after the last of them was quieted or deleted, in the next pause. */
 class HostApplication {
 public:
     /// Throws std::runtime_error, with the loader's reason, when the library doesn't load or has no entry.

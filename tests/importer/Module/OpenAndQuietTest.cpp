@@ -18,6 +18,11 @@
 
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <fstream>
+#include <thread>
 
 namespace OpenAndQuietTest {
 using namespace Zarquin;
@@ -188,6 +193,28 @@ TEST(OpenAndQuiet, AQuietClipGivesTheMemoryOfItsSoundBack) {
     const std::vector<float> next = clip.ReadSound(-1, kHalf);
     EXPECT_EQ(next, clip.ReadSound(kHalf, kHalf)) << "it goes on where it was";
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which bring allocators of their own
+TEST(OpenAndQuiet, FreedMemoryGoesBackToTheSystemBehindAQuiet) {
+    constexpr size_t kBlock = 1 << 20, kBlocks = 200;
+    const auto countMegabytes = [] {
+        size_t all = 0, resident = 0;
+        std::ifstream("/proc/self/statm") >> all >> resident;
+        return resident * getpagesize() / kBlock;
+    };
+    const HostedImporter importer;
+    const test_support::DescribedClip clip(importer, test_support::Clip("tiny.mxf"));
+    std::vector<std::string> blocks(kBlocks, std::string(kBlock, 'x'));
+    const size_t half = countMegabytes() - kBlocks / 2;
+    blocks.clear();
+    EXPECT_GT(countMegabytes(), half) << "whoever plays would need it again";
+    EXPECT_EQ(importer.Call(8, nullptr, clip.instance), host::kNoError);
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (countMegabytes() > half && std::chrono::steady_clock::now() < deadline)
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_LE(countMegabytes(), half);
+}
+#endif
 
 TEST(DecoderSession, FitsTheCodec) {
     Clip clip(test_support::Clip("tiny.mxf"));
