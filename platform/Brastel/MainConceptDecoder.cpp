@@ -30,7 +30,8 @@ std::shared_ptr<bufstream> DecoderPool::BorrowInstance(int32_t key) {
     const std::lock_guard lock(mMutex);
     const auto free =
         std::ranges::find_if(mInstances, [key](const Instance& each) { return each.key == key && each.IsFree(); });
-    return free == mInstances.end() ? nullptr : free->stream;
+    if (free == mInstances.end()) return nullptr;
+    return free->stream = std::make_shared<bufstream>(std::move(*free->stream)); // see TakeBack
 }
 
 void DecoderPool::AddInstance(std::shared_ptr<bufstream> stream, int32_t key) {
@@ -73,6 +74,11 @@ void DecoderPool::GiveBack(std::shared_ptr<bufstream> stream) {
     mInstances.erase(oldest);
 }
 
+std::shared_ptr<bufstream> DecoderPool::TakeBack(const std::weak_ptr<bufstream>& stream) {
+    const std::lock_guard lock(mMutex);
+    return stream.lock();
+}
+
 struct MainConceptDecoder::State {
     Parameters mParameters;
     AVCodecID mCodec = AV_CODEC_ID_NONE;
@@ -89,14 +95,32 @@ MainConceptDecoder::MainConceptDecoder(std::shared_ptr<bufstream> stream, Parame
     : mStream(std::move(stream)), mState(std::make_unique<State>()) {
     mState->mParameters = parameters;
     mState->mTarget.mAttributes = SV::GetAttributes(parameters.mRendererPixelFormat);
+    ClearStream(); // somebody may have lent it in the middle of a GOP
 }
 
 MainConceptDecoder::~MainConceptDecoder() {
-    // Neither the buffer's bytes nor the decoder's pictures outlive their GOP, nor what was lent to a stream.
+    if (!TakeBack()) return;
+    ClearStream();
+    sDecoderPool.GiveBack(std::move(mStream));
+}
+
+void MainConceptDecoder::ClearStream() {
     mStream->Rewind();
     mStream->SetPictures({});
     mStream->SetSequenceHeader({}, mState->mCodec);
-    sDecoderPool.GiveBack(std::move(mStream));
+}
+
+bool MainConceptDecoder::Lend() {
+    if (mStream) {
+        mLentStream = mStream;
+        sDecoderPool.GiveBack(std::move(mStream));
+    }
+    return !mLentStream.expired();
+}
+
+bool MainConceptDecoder::TakeBack() {
+    if (!mStream) mStream = sDecoderPool.TakeBack(mLentStream);
+    return mStream != nullptr;
 }
 
 void MainConceptDecoder::PurgePoolByID(uint32_t importerID) { sDecoderPool.Purge(static_cast<int32_t>(importerID)); }

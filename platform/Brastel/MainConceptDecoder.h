@@ -21,7 +21,7 @@ public:
     /// Free ones of all keys.
     static constexpr ptrdiff_t kMostFree = 16;
 
-    /// A free object of this key, or empty.
+    /// A free object of this key, or empty. Whoever gave it back can't take it back any more.
     std::shared_ptr<bufstream> BorrowInstance(int32_t key);
     /// Keeps an object, which the caller goes on using.
     void AddInstance(std::shared_ptr<bufstream> stream, int32_t key);
@@ -32,6 +32,8 @@ public:
     void Wake(int32_t key);
     /// Drops a user's hold on an object, with everything that it did to it visible to the next borrower.
     void GiveBack(std::shared_ptr<bufstream> stream);
+    /// One that was given back, as it was left; empty when it is gone or somebody else got it.
+    std::shared_ptr<bufstream> TakeBack(const std::weak_ptr<bufstream>& stream);
 
 private:
     struct Instance {
@@ -102,6 +104,11 @@ public:
     void SetDestinationBuffer(void* const* planes, const int32_t* strides);
     void SetDestinationWidthHeight(int32_t width, int32_t height);
 
+    /** Until it is taken back, the pool may give the decoding state to others or drop it, and nothing else may be
+     * called. Both may be called again, and answer false when the state is gone: this object can't go on then. */
+    bool Lend();
+    bool TakeBack();
+
     /** Rows that a destination should have at least; 0: as many as are wanted.
      *  The entry "Brastel.DecodeBufferHeight" of the debug database. */
     int32_t GetDecodeBufferHeight() const;
@@ -116,7 +123,11 @@ protected:
 private:
     struct State;
 
-    std::shared_ptr<bufstream> mStream;
+    /// Neither a buffer's bytes nor the decoder's pictures outlive their GOP, nor what was lent to a stream.
+    void ClearStream();
+
+    std::shared_ptr<bufstream> mStream; ///< empty while it is lent
+    std::weak_ptr<bufstream> mLentStream;
     std::unique_ptr<State> mState;
 };
 

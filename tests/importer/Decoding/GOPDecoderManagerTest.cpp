@@ -216,6 +216,18 @@ TEST(GOPDecoderManager, JumpingAboutInAClipTakesFewDecoders) {
     EXPECT_EQ(decoders.size(), 3u) << "two that rest, and one at work";
 }
 
+TEST(GOPDecoderManager, ManyClipsInTurnGoOnFromTheirPlaces) {
+    constexpr int kClips = 24, kRounds = 8, kMostGroupsOfClip = 2;
+    const test_support::DebugEntry eachRestsAfterItsPicture("GOPDecoderManager.DecodeFullGOP", "false");
+    const SmallClip small;
+    std::vector<std::unique_ptr<LongGOPClip>> clips(kClips);
+    for (auto& clip : clips) clip = small.Open();
+    const TraceCounts counts;
+    for (int64_t frame = 0; frame < kRounds; ++frame)
+        for (const auto& clip : clips) EXPECT_TRUE(clip->FetchFrame(frame));
+    EXPECT_LE(counts.readsQueued, kClips * kMostGroupsOfClip);
+}
+
 /// While it lives, the host's cache holds few pictures of the small clip.
 class SmallCache {
 public:

@@ -225,6 +225,33 @@ TEST(MainConceptDecoderThreads, PooledDecodersServeOneGroupAtATime) {
     EXPECT_FALSE(pool.BorrowInstance(kKey));
 }
 
+TEST(MainConceptDecoder, GoesOnAfterItWasLentUnlessSomebodyElseGotIt) {
+    constexpr int kKey = 78;
+    const DecodedClip clip = test_support::DecodeWithFfmpeg(test_support::Clip("h264-closed.h264"), 12);
+    const auto format = Format("nv12");
+    auto parameters = MakeParameters(format, clip);
+    SegmentedMemoryBuffer buffer(0);
+    Fill(buffer, clip, 0, clip.units.size());
+    DecoderPool& pool = MainConceptDecoder::sDecoderPool;
+    pool.AddInstance(H264Decoder::CreateDecoder(parameters), kKey);
+    H264Decoder first(pool.BorrowInstance(kKey), parameters);
+    ASSERT_TRUE(Start(first, buffer));
+    for (int unit = 0; unit < 4; ++unit) {
+        EXPECT_TRUE(HasNext(first, format, clip.units[unit].picture));
+        EXPECT_TRUE(first.Lend() && first.TakeBack());
+    }
+    EXPECT_FALSE(pool.BorrowInstance(kKey)) << "taken back";
+    EXPECT_TRUE(first.Lend());
+    {
+        H264Decoder second(pool.BorrowInstance(kKey), parameters);
+        EXPECT_FALSE(first.Lend() || first.TakeBack());
+        ASSERT_TRUE(Start(second, buffer));
+        for (const auto& unit : clip.units) EXPECT_TRUE(HasNext(second, format, unit.picture));
+    }
+    EXPECT_FALSE(first.Lend() || first.TakeBack()) << "free again, and elsewhere";
+    MainConceptDecoder::PurgePoolByID(kKey);
+}
+
 TEST(MainConceptDecoder, OfManyStreamsThoseUsedLastKeepTheirDecoders) {
     constexpr int kKeys = DecoderPool::kMostFree + 3, kOldestInUse = 0, kUsedAgain = 1;
     DecoderPool pool;

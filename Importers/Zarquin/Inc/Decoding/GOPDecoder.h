@@ -67,6 +67,9 @@ public:
     void EndWorkForLater();
     /// Nothing happens to groups that are at work, or about to be.
     void EndRest();
+    /// Takes the decoder of a group that rests back from the pool, or lends it. False when it is gone: then the group
+    /// can only end. Nothing happens to other groups.
+    bool KeepDecoder(bool isKept);
     /** Drops all requests, and takes on none from now on. Who waits goes on without the frame; the host hears that the
      *  others will not come. A picture that is being decoded may still arrive. */
     void GiveUp();

@@ -6,6 +6,7 @@
 #include "zelcore/Guid.h"
 #include "zelcore/Threads.h"
 
+#include <atomic>
 #include <cstdint>
 #include <list>
 #include <memory>
@@ -53,6 +54,8 @@ public:
     void ServiceQueue();
     /// Somebody waits for a frame of the file.
     bool HasWaiter();
+    /// More than one group of the file was needed: somebody does more than look at one picture of it.
+    bool IsPlayed() const { return mGroupCount > 1; }
 
 private:
     using Decoder = std::shared_ptr<GOPDecoder>;
@@ -66,6 +69,7 @@ private:
     zelcore::threads::RecursiveMutex mMutex{"GOPDecoderManager::mMutex"}; ///< guards the lists
     // A group goes from each list to the next, and is dropped when it is complete. From the last one it may go back.
     Decoders mQueued, mReading, mReadyToDecode, mDecoding, mResting;
+    std::atomic<int64_t> mGroupCount = 0; ///< since the file was opened
     PictureWork mWork;
 };
 

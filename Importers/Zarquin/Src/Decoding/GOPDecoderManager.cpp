@@ -65,9 +65,10 @@ private:
 };
 AllGroups gGroups;
 
-/** Each keeps the pictures of its decoder. All together may take a part of what the host grants its cache. Those of one
- *  file are few: who jumps about in a clip rarely comes back, and new decoders cost more than ones that are used again.
- */
+/** Each keeps the pictures of its decoder. All together may take a part of what the host grants its cache. Beyond that,
+ *  those of played files lend their decoders to the pool, which keeps some anyway, and go on if they are still there.
+ *  Those of one file are few: who jumps about in a clip rarely comes back, and new decoders cost more than ones that
+ * are used again. */
 void LimitRestingGroups() {
     constexpr double kMostGroups = 16, kPicturesOfAGroup = 16, kPartOfCache = 4;
     constexpr int kMostGroupsOfFile = 2;
@@ -80,7 +81,9 @@ void LimitRestingGroups() {
         const auto capacity = static_cast<double>(std::max<uint64_t>(group->GetCacheCapacity(), 1));
         used += std::max(1 / kMostGroups, kPicturesOfAGroup * kPartOfCache / capacity);
         const auto file = group->GetFile();
-        if (++groupsOfFile[file.get()] <= kMostGroupsOfFile && (isFirst || used <= 1)) continue;
+        const bool hasRoom = isFirst || used <= 1;
+        const bool mayRest = hasRoom || (file && file->GetGOPDecoderManager().IsPlayed());
+        if (++groupsOfFile[file.get()] <= kMostGroupsOfFile && mayRest && group->KeepDecoder(hasRoom)) continue;
         group->EndRest();
         if (file) file->GetGOPDecoderManager().ServiceQueue();
     }
@@ -188,6 +191,7 @@ bool GOPDecoderManager::DecodeRequest(int64_t frame, FrameSize size, uint32_t im
         if (!decoder->FindGOP(frame) || !isTakenBy(decoder)) return false;
         const ScopedLock lock(mMutex, "GOPDecoderManager::DecodeRequest.Insert");
         mQueued.push_back(decoder);
+        ++mGroupCount;
         gGroups.Add(decoder);
     }
     requestLock.unlock();

@@ -1,3 +1,4 @@
+#include "Brastel/MainConceptDecoder.h"
 #include "Codecs/EssenceDescriptor.h"
 #include "Decoding/GOPDecoder.h"
 #include "Decoding/GOPFrameTransfer.h"
@@ -49,6 +50,10 @@ bool GOPDecoder::RegisterOfficialDecodeRequest(int64_t frame, FrameSize size, Ga
     if (mIsClosed) return false;
     if (mDecodedFrames.contains(frame) && IsFrameCached(frame, size)) return true;
     if (!IsToCome(frame, size) || (gate && mFrameGates.contains(frame))) return false;
+    if (!KeepDecoder(true)) {
+        EndRest(); // another group begins at the key frame
+        return false;
+    }
 
     if (mOfficialFrameRequests.empty() || (!partialDecode && mFramesInProcess.empty())) mPartialDecode = partialDecode;
     VoteForSize(size);
@@ -123,6 +128,12 @@ bool GOPDecoder::TakeUpAgain() {
 void GOPDecoder::EndRest() {
     const ScopedLock lock(mMutex, "EndRest");
     if (mIsResting && !mIsWokenUp && CloseWithoutRequests()) mComplete = true;
+}
+
+bool GOPDecoder::KeepDecoder(bool isKept) {
+    const ScopedLock lock(mMutex, "KeepDecoder");
+    if (!mIsResting || mIsWokenUp) return true;
+    return isKept ? mDecoder->TakeBack() : mDecoder->Lend();
 }
 
 void GOPDecoder::GiveUp() {
