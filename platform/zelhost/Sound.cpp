@@ -31,14 +31,15 @@ struct WAVHeader {
 
 constexpr uint32_t kFramesAtOnce = 65536;
 
-/// False when silence stands for what cannot be read. Storage that refuses a read once mostly gives at the next try.
+/// False when silence stands for what cannot be read. Storage that refuses a read once mostly gives at the next try,
+/// but there an ARRIRAW clip would go on behind it.
 bool ReadSound(const Clip& clip, host::AudioRequestRecord& request) {
     const auto read = [&] {
         const HSX::ReadWatch reads;
         Check(clip.GetImporter().Call(25, nullptr, &request), 25, clip.GetPath() + ", sound", reads);
         return !reads.HasSeenFailure();
     };
-    return read() || read();
+    return read() || (!clip.GetInformation().isArriRaw && read());
 }
 
 } // namespace

@@ -16,7 +16,7 @@
  *  Every file is a clip of 50 frames, 16 x 8 pixels, 25 a second, with 3 channels of sound; an empty file is none. One
  *  called "slow" shows each frame for half a year, and one called "vast" claims 2^40 of them. A file called as the clip
  *  with ".wav" is kept open, and not listed. Of a clip called "scratched" the sound cannot be read from the second
- *  sample on, and one called "unreadable" doesn't even open.
+ *  sample on, and is only read in sequence; one called "unreadable" doesn't even open.
  *  Frame n has the colour blue n, green 2n, red 255 - n. Sample n of channel c is c + n / 65536. The asynchronous
  *  entry delivers late and out of order, frame 13 not at all, and refuses frame 14. */
 namespace {
@@ -43,6 +43,7 @@ public:
 
     uint32_t mImporterId = 0;
     int32_t mCaptionsRead = 0;
+    uint32_t mSamplesRead = 0;
     HSX::File mSound;
 };
 
@@ -89,6 +90,7 @@ int32_t Describe(const Call& call) {
     record.audioChannels = kChannels;
     record.audioSampleRate = kSampleRate;
     record.audioDuration = kSamples;
+    record.isArriRaw = path.ends_with(u"/scratched");
     return host::kNoError;
 }
 
@@ -134,6 +136,7 @@ int32_t CreateAsyncImporter(const Call& call) {
 int32_t ReadAudio(const Call& call) {
     const auto& record = call.Second<host::AudioRequestRecord>();
     if (record.start > 0) ReadFile(*call.instance);
+    if ((call.instance->mSamplesRead += record.count) > kSamples) return host::kPastEndOfAudio;
     for (uint32_t channel = 0; channel < kChannels; ++channel)
         for (uint32_t i = 0; i < record.count; ++i)
             record.channels[channel][i] = channel + (record.start + i) / 65536.f;
