@@ -114,7 +114,7 @@ void CopyClip(const Clip& clip, const std::string& folder) {
     // Where the importer cannot make one, it finds no folder and doesn't know why.
     const std::filesystem::path parent = std::filesystem::path(HSX::ToSystemPath(destination)).parent_path();
     std::error_code error;
-    std::filesystem::create_directories(parent, error);
+    if (!parent.empty()) std::filesystem::create_directories(parent, error); // else it is the current one
     if (error) throw std::runtime_error(parent.string() + ": cannot be made: " + error.message());
 
     host::CopyRecord record{};

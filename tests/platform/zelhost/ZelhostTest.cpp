@@ -215,6 +215,9 @@ TEST_F(Zelhost, ListsAndCopiesFilesAndCaptions) {
     std::ofstream(mFolder / "target/clip.copy") << "another's";
     EXPECT_THAT(Run("copy {}/clip {}/target 2>&1").output, HasSubstr("/target/clip.copy: is there already"));
     EXPECT_EQ(readCopy(), "another's");
+
+    const std::string copyHere = "/zelhost copy " + test_support::Clip("tiny.mxf") + " . 2>/dev/null";
+    EXPECT_EQ(RunShell("cd " + (mFolder / "target && ") + test_support::BuildFolder() + copyHere).output, "tiny.mxf\n");
 }
 
 TEST_F(Zelhost, TellsWhyAClipIsNotCopied) {
