@@ -15,11 +15,12 @@ struct ContentStorageReader::State {
 
 ContentStorageReader::ContentStorageReader(std::shared_ptr<Reader> reader,
                                            const Metadata::Structural::EssenceContainerData& container, bool, bool,
-                                           std::shared_ptr<ContentStorageProfile> profile)
+                                           std::shared_ptr<ContentStorageProfile> profile,
+                                           std::shared_ptr<WalkedUnits> walked)
     : mState(std::make_shared<State>()) {
     const uint32_t bodySID = container.bodySID() ? container.bodySID()->value() : 0;
     const uint32_t indexSID = container.indexSID() ? container.indexSID()->value() : 0;
-    mState->units = std::make_shared<EditUnits>(std::move(reader), bodySID, indexSID, profile);
+    mState->units = std::make_shared<EditUnits>(std::move(reader), bodySID, indexSID, profile, std::move(walked));
     if (const auto* const package = container.linkedPackage())
         mState->tracks = essenceTracksOf(tracksOf(*package), profile.get());
     std::map<EssenceKind, uint32_t> ofKind;
@@ -30,6 +31,10 @@ ContentStorageReader::ContentStorageReader(std::shared_ptr<Reader> reader,
 }
 
 ContentStorageReader::~ContentStorageReader() = default;
+
+std::optional<uint64_t> ContentStorageReader::countEditUnits(std::chrono::milliseconds most) {
+    return mState->units->count(most);
+}
 
 std::unique_ptr<ElementReader> ContentStorageReader::elementReader(uint32_t track, int64_t first, int64_t count,
                                                                    const Templates::Rational<int32_t>& rate) {

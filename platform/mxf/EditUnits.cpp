@@ -8,12 +8,14 @@
 namespace MSDK::Pro::MXFIO {
 
 EditUnits::EditUnits(std::shared_ptr<Reader> reader, uint32_t bodySID, uint32_t indexSID,
-                     std::shared_ptr<ContentStorageProfile> profile)
+                     std::shared_ptr<ContentStorageProfile> profile, std::shared_ptr<WalkedUnits> walked)
     : mReader(std::move(reader)),
       mBodySID(bodySID),
       mIndexSID(indexSID),
       mProfile(std::move(profile)),
-      mIndex(indexSID, bodySID) {
+      mIndex(indexSID, bodySID),
+      mWalked(walked ? std::move(walked) : std::make_shared<WalkedUnits>()),
+      mWalkedBody((std::scoped_lock(mWalked->mMutex), mWalked->mBodies[bodySID])) {
     if (!mReader->rip()) mReader->loadRIP();
     mHasPartitionList = mReader->hasPartitionList();
     Partition* const header = mReader->headerPartition();
@@ -119,6 +121,9 @@ void EditUnits::addUncountedBytes(IndexedUnit& unit) {
 }
 
 std::optional<EditUnits::Place> EditUnits::find(uint64_t unit) {
+    // More of the index needs no look.
+    const auto walked = mIndex.find(static_cast<int64_t>(unit)) ? std::nullopt : walkedPlaceOf(unit);
+    if (walked) return Place{*walked};
     if (auto known = indexed(unit)) {
         if (!known->entry && unit > 0) addUncountedBytes(*known);
         const auto offset = placeOf(*known);
@@ -140,6 +145,12 @@ std::optional<EditUnits::Element> EditUnits::firstElement() {
 }
 
 std::optional<EditUnits::Element> EditUnits::elementAt(uint64_t offset) {
+    auto element = nextElement(offset);
+    if (element) element->written = mReader->dataSource()->remaining();
+    return element;
+}
+
+std::optional<EditUnits::Element> EditUnits::nextElement(uint64_t offset) {
     while (const auto header = mReader->headerAt(offset)) {
         if (Packs::isRandomIndexPack(header->key)) break;
         if (Packs::isPartitionPack(header->key)) {
@@ -151,7 +162,7 @@ std::optional<EditUnits::Element> EditUnits::elementAt(uint64_t offset) {
             offset = next->bodyAbsoluteOffset();
             continue;
         }
-        const Element element{*header, offset, mReader->dataSource()->remaining()};
+        const Element element{*header, offset, 0};
         if (!KLV::isFill(header->key)) return element;
         offset = element.end();
     }
@@ -166,51 +177,117 @@ bool EditUnits::isClipWrapped(const Element& element) {
 }
 
 std::optional<uint64_t> EditUnits::nextUnitBehind(uint64_t offset) {
-    const auto first = elementAt(offset);
+    const auto first = nextElement(offset);
     if (!first) return std::nullopt;
-    auto next = elementAt(first->end());
-    while (next && next->header.key != first->header.key) next = elementAt(next->end());
+    auto next = nextElement(first->end());
+    while (next && next->header.key != first->header.key) next = nextElement(next->end());
     return next ? std::optional(next->offset) : std::nullopt;
 }
 
-/// Begins at the last unit that the index knows.
-bool EditUnits::startWalk() {
-    if (!mWalked.empty()) return true;
+/// Of those that have entries; none when they have one size.
+std::optional<uint64_t> EditUnits::lastIndexed() const {
     const auto* const last = mIndex.last();
-    if (last && last->indexEntryCount() != 0 && last->start() >= 0 && last->duration() < INT64_MAX) {
-        mFirstWalked = static_cast<uint64_t>(last->start()) + std::max<uint64_t>(last->duration(), 1) - 1;
-        const auto known = indexed(mFirstWalked);
-        if (const auto offset = known ? placeOf(*known) : std::nullopt) mWalked.push_back(*offset);
-    } else if (const auto first = firstElement()) {
-        mWalked.push_back(first->offset);
+    const bool hasEntries = last && last->indexEntryCount() != 0 && last->start() >= 0 && last->duration() < INT64_MAX;
+    if (!hasEntries) return std::nullopt;
+    return static_cast<uint64_t>(last->start()) + std::max<uint64_t>(last->duration(), 1) - 1;
+}
+
+/// The one that comes to this unit. The first one begins at the last unit that the index knows.
+WalkedUnits::Walks::value_type* EditUnits::findWalk(uint64_t unit) {
+    auto& walks = mWalkedBody.walks;
+    if (const auto behind = walks.upper_bound(unit); behind != walks.begin()) return &*std::prev(behind);
+    const auto last = lastIndexed();
+    std::optional<uint64_t> place;
+    if (last) {
+        if (const auto known = indexed(*last)) place = placeOf(*known);
+    } else if (const auto element = firstElement()) {
+        place = element->offset;
     }
-    return !mWalked.empty();
+    const uint64_t first = last.value_or(0);
+    return place && first <= unit ? &*walks.try_emplace(first, 1, *place).first : nullptr;
+}
+
+/// Begins another walk at the last unit of the last partition with an index, in a file whose partitions are known.
+void EditUnits::startBehindIndex() {
+    const auto* const list = mReader->rip();
+    Partition* partition = list ? mReader->partitionAt(std::prev(list->offsetIndexedEnd())->first) : nullptr;
+    const auto goBackTo = [&](auto isWanted) {
+        while (partition && !isWanted(partition->pack())) partition = mReader->previousPartition(*partition);
+        return partition != nullptr;
+    };
+    if (!firstElement() ||
+        !goBackTo([&](const auto& pack) { return pack.indexSID() == mIndexSID && pack.indexByteCount() != 0; }))
+        return;
+    readIndexOf(*partition);
+    const auto last = lastIndexed();
+    const auto known = last ? indexed(*last) : std::nullopt;
+    if (!known || !goBackTo([&](const auto& pack) {
+            return pack.bodySID() == mBodySID && pack.bodyOffset() <= known->streamOffset;
+        }))
+        return;
+    const uint64_t offset = partition->bodyAbsoluteOffset() + (known->streamOffset - partition->pack().bodyOffset());
+    // Some writers leave open, while they record, where the essence of a partition begins.
+    if (mReader->keyStandsAt(offset, *mOpeningKey)) mWalkedBody.walks.try_emplace(*last, 1, offset);
+}
+
+bool EditUnits::walkOn(std::vector<uint64_t>& places) {
+    const auto next = nextUnitBehind(places.back());
+    if (next) places.push_back(*next);
+    return next.has_value();
 }
 
 /// What the profile knows of the size of all units; 0 when nothing.
-uint64_t EditUnits::constantSize() const {
+uint64_t EditUnits::constantSize(const std::vector<uint64_t>& places) const {
     uint64_t size = 0;
     bool isConstant = false;
     if (!mProfile) return 0;
     if (mProfile->editUnitByteCount(mBodySID, &size) == ContentStorageProfile::known) return size;
     if (mProfile->constantEditUnitSize(mBodySID, &isConstant) != ContentStorageProfile::known || !isConstant) return 0;
-    return mWalked.size() > 1 ? mWalked[1] - mWalked[0] : 0;
+    return places.size() > 1 ? places[1] - places[0] : 0;
+}
+
+std::optional<uint64_t> EditUnits::walkedPlaceOf(uint64_t unit) {
+    const std::scoped_lock lock(mWalked->mMutex);
+    const auto behind = mWalkedBody.walks.upper_bound(unit);
+    if (behind == mWalkedBody.walks.begin()) return std::nullopt;
+    const auto& [first, places] = *std::prev(behind);
+    return unit - first < places.size() ? std::optional(places[unit - first]) : std::nullopt;
 }
 
 std::optional<uint64_t> EditUnits::walkTo(uint64_t unit) {
-    if (!startWalk() || unit < mFirstWalked) return std::nullopt;
-    while (unit - mFirstWalked >= mWalked.size()) {
-        const uint64_t ahead = unit - mFirstWalked - (mWalked.size() - 1);
-        if (const uint64_t size = constantSize(); size != 0 && ahead < INT64_MAX / size) {
-            const auto last = mReader->headerAt(mWalked.back());
-            const uint64_t offset = mWalked.back() + ahead * size;
+    const std::scoped_lock lock(mWalked->mMutex);
+    auto* const walk = findWalk(unit);
+    if (!walk) return std::nullopt;
+    auto& [first, places] = *walk;
+    while (unit - first >= places.size()) {
+        const uint64_t ahead = unit - first - (places.size() - 1);
+        if (const uint64_t size = constantSize(places); size != 0 && ahead < INT64_MAX / size) {
+            const auto last = mReader->headerAt(places.back());
+            const uint64_t offset = places.back() + ahead * size;
             if (last && mReader->keyStandsAt(offset, last->key)) return offset;
         }
-        const auto next = nextUnitBehind(mWalked.back());
-        if (!next) return std::nullopt;
-        mWalked.push_back(*next);
+        if (!walkOn(places)) return std::nullopt;
     }
-    return mWalked[unit - mFirstWalked];
+    return places[unit - first];
+}
+
+std::optional<uint64_t> EditUnits::count(std::chrono::milliseconds most) {
+    using Clock = std::chrono::steady_clock;
+    const auto start = Clock::now();
+    const std::scoped_lock lock(mWalked->mMutex);
+    // The first walk comes first: it leads to all that the index at the start of the file leaves out.
+    if (Partition* const header = mReader->headerPartition()) readIndexOf(*header);
+    if (findWalk(INT64_MAX) && !mWalkedBody.isCounted) startBehindIndex();
+    auto* const walk = findWalk(INT64_MAX);
+    if (!walk) return 0;
+    try {
+        while (walkOn(walk->second))
+            if (Clock::now() - start > most) return std::nullopt;
+        mWalkedBody.isCounted = true;
+    } catch (const Exceptions::InvalidFormat&) {
+        // Nothing can be found behind the damage.
+    }
+    return walk->first + walk->second.size();
 }
 
 } // namespace MSDK::Pro::MXFIO

@@ -3,11 +3,26 @@
 #include "mxf/IndexTables.h"
 #include "mxf/Partitions.h"
 
+#include <chrono>
+#include <mutex>
 #include <set>
 
 namespace MSDK::Pro::MXFIO {
 
 class ContentStorageProfile;
+
+/** Where walks over the essence of one file have found edit units. It outlives the readers of a file that is being
+ *  written, and all of them may share it, on any thread. */
+class WalkedUnits {
+    friend class EditUnits;
+    using Walks = std::map<uint64_t, std::vector<uint64_t>>; // the places of units, by the first one of each walk
+    struct Body {
+        Walks walks;
+        bool isCounted = false; // the last walk has come to the end of the file once
+    };
+    std::mutex mMutex; // guards the bodies, for as long as somebody walks
+    std::map<uint32_t, Body> mBodies;
+};
 
 /** Where the edit units of one body lie.
  *
@@ -37,13 +52,16 @@ public:
         const IndexTables::IndexEntry* entry = nullptr;
     };
 
-    /// The profile may be null.
+    /// The profile may be null, and so may `walked`, when nobody has walked before.
     EditUnits(std::shared_ptr<Reader> reader, uint32_t bodySID, uint32_t indexSID,
-              std::shared_ptr<ContentStorageProfile> profile);
+              std::shared_ptr<ContentStorageProfile> profile, std::shared_ptr<WalkedUnits> walked = nullptr);
 
     /// None beyond the end of the essence, as far as it is written.
     std::optional<Place> find(uint64_t unit);
     std::optional<IndexedUnit> indexed(uint64_t unit);
+    /// Those that have begun, by a walk over all that the index leaves out. None when that takes longer than `most`;
+    /// the next call then goes on.
+    std::optional<uint64_t> count(std::chrono::milliseconds most);
     /// The first packet at or behind this place that is no fill, if need be in the body's next partition.
     std::optional<Element> elementAt(uint64_t offset);
     /// The same from the start of the body.
@@ -64,10 +82,18 @@ private:
     const IndexTables::IndexTableSegment* segmentOf(uint64_t unit);
     std::optional<uint64_t> placeOf(const IndexedUnit& unit);
     void addUncountedBytes(IndexedUnit& unit);
+    std::optional<uint64_t> lastIndexed() const;
+    std::optional<uint64_t> walkedPlaceOf(uint64_t unit);
     std::optional<uint64_t> walkTo(uint64_t unit);
-    bool startWalk();
-    uint64_t constantSize() const;
+    // These hold the lock of `mWalked`.
+    WalkedUnits::Walks::value_type* findWalk(uint64_t unit);
+    void startBehindIndex();
+    bool walkOn(std::vector<uint64_t>& places);
+    uint64_t constantSize(const std::vector<uint64_t>& places) const;
+
     std::optional<uint64_t> nextUnitBehind(uint64_t offset);
+    /// As `elementAt`, but leaves `written` open: to ask for the size of the file takes longer than all else here.
+    std::optional<Element> nextElement(uint64_t offset);
 
     std::shared_ptr<Reader> mReader;
     uint32_t mBodySID;
@@ -79,8 +105,8 @@ private:
     IndexTables::IndexTable mIndex;
     std::set<const Partition*> mIndexesRead;
     Partition* mLastIndexPartition = nullptr;
-    std::vector<uint64_t> mWalked; // places of the units from `mFirstWalked` on
-    uint64_t mFirstWalked = 0;
+    const std::shared_ptr<WalkedUnits> mWalked;
+    WalkedUnits::Body& mWalkedBody;
     std::optional<KLV::Key> mOpeningKey;     // of all units
     std::optional<uint64_t> mUncountedBytes; // none before another unit than the first was found
 };

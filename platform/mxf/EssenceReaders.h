@@ -2,6 +2,8 @@
 
 #include "mxf/Partitions.h"
 
+#include <chrono>
+
 namespace MSDK::Pro {
 
 namespace Metadata::Structural {
@@ -14,6 +16,7 @@ class Preface;
 namespace MXFIO {
 
 class ElementReader;
+class WalkedUnits;
 
 /** Makes the readers of tracks that only a profile calls essence. */
 class CustomElementReaderFactory {
@@ -127,9 +130,11 @@ public:
 class ContentStorageReader {
 public:
     /** Copies what it needs from the metadata. The flags tell where it pays to look for partitions; the reader checks
-     *  for itself. The profile may be null. */
+     *  for itself. The profile may be null. `walked` is for files without their end: whoever reads the file later, or
+     *  beside this reader, goes on with it. */
     ContentStorageReader(std::shared_ptr<Reader> reader, const Metadata::Structural::EssenceContainerData& container,
-                         bool hasRIP, bool hasFooter, std::shared_ptr<ContentStorageProfile> profile);
+                         bool hasRIP, bool hasFooter, std::shared_ptr<ContentStorageProfile> profile,
+                         std::shared_ptr<WalkedUnits> walked = nullptr);
     ~ContentStorageReader();
 
     /** The reader of one track: the one with this track number, else the one with this track ID, else, for 0, the only
@@ -142,6 +147,10 @@ public:
      *  by the index. */
     std::unique_ptr<ElementReader> elementReader(uint32_t track, int64_t first, int64_t count,
                                                  const Templates::Rational<int32_t>& rate);
+
+    /** Edit units in the file, also those that no index tells. The last one may lack elements, or a part of one. None
+     *  when to look for them takes longer than `most`; the next call then goes on. */
+    std::optional<uint64_t> countEditUnits(std::chrono::milliseconds most);
 
 private:
     struct State;

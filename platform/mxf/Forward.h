@@ -30,6 +30,7 @@ class EssenceReader;
 class Partition;
 class Reader;
 class Reader2;
+class WalkedUnits;
 } // namespace MXFIO
 
 namespace MetaMetadata {

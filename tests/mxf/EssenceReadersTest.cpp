@@ -366,6 +366,27 @@ TEST(MxfEssence, IndexWithAnEntryForEachField) {
     EXPECT_FALSE(units.find(3));
 }
 
+TEST(MxfEssence, CountingGoesOnWhereTheLastReaderEnded) {
+    using namespace std::chrono_literals;
+    const test_support::TemporaryFolder folder;
+    mxf_testing::OP1aWriter writer(folder / "clip.mxf", {{}});
+    const auto append = [&](size_t size) {
+        const std::vector<mxf_testing::AccessUnit> pictures = {mxf_testing::Bytes(size), mxf_testing::Bytes(2 * size)};
+        writer.Append(pictures);
+    };
+    append(100), append(50);
+    const auto walked = std::make_shared<MXFIO::WalkedUnits>();
+    const auto count = [&](std::chrono::milliseconds most) {
+        const auto source = std::make_shared<DataIO::File::FileDataSource>(folder / "clip.mxf");
+        MXFIO::EditUnits units(std::make_shared<MXFIO::Reader>(source, nullptr, 0), 1, 129, nullptr, walked);
+        return units.count(most);
+    };
+    for (int found = 2; found <= 4; ++found) EXPECT_FALSE(count(-1ms)) << "out of time";
+    EXPECT_EQ(count(-1ms), 4) << "nothing is left to be found";
+    append(10);
+    EXPECT_EQ(count(1h), 6);
+}
+
 TEST(MxfEssence, TracksWithoutNumberGoByKindAndOrder) {
     const test_support::TemporaryFolder folder;
     mxf_testing::ClipOptions options;

@@ -462,6 +462,74 @@ TEST(ClipShapes, OnlyPicturesThatStandAlonePlayWithoutIndex) {
     }
 }
 
+struct BrokenCase {
+    const char* name;
+    const char* clip;
+    const char* coding = nullptr; ///< as labelled for pictures that stand alone
+    const char16_t* company = u"Test";
+    uint32_t editUnitsPerPartition = 0; ///< with an index of those before
+    bool hasOtherDepth = false;         ///< than ffmpeg's pictures, so that they can't be compared
+};
+const BrokenCase kBrokenCases[] = {
+    {"ProRes", "prores-narrow.mxf"},
+    {"ProResPartlyIndexed", "prores-narrow.mxf", nullptr, u"Test", 10},
+    {"ProResOfKnownRate", "prores-narrow.mxf", nullptr, u"ARRI"},
+    {"JPEG2000", "jpeg2000-narrow.mxf"},
+    {"MPEG2", "mpeg2-512.m2v", "06.0e.2b.34.04.01.01.03.04.01.02.02.01.04.02.00"},
+    {"HEVC", "hevc-rec709.hevc", "06.0e.2b.34.04.01.01.0d.04.01.02.02.01.44.10.01"},
+    {"AVC", "h264-intra.h264", "06.0e.2b.34.04.01.01.0a.04.01.02.02.01.32.30.01", u"Test", 0, true},
+};
+class BrokenRecording : public testing::TestWithParam<BrokenCase> {};
+
+TEST_P(BrokenRecording, AllWholePicturesPlay) {
+    constexpr int64_t kPictures = 35;
+    const BrokenCase& test = GetParam();
+    const TemporaryFolder folder;
+    Footage footage(test.clip, 3);
+    footage.options.company = test.company;
+    footage.options.editUnitsPerPartition = test.editUnitsPerPartition;
+    if (test.coding) footage.options.pictureCoding = UniversalLabel(test.coding);
+    OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+    uint64_t lastUnit = 0;
+    const int64_t places = test.coding ? 1 : 3; // the others may need the first one
+    for (int64_t i = 0; i < kPictures; ++i) {
+        AccessUnit picture = footage.units[i % places];
+        picture.bytes.resize(picture.bytes.size() + i % 7 * 100);
+        lastUnit = std::filesystem::file_size(folder / "clip.mxf");
+        writer.Append({&picture, 1});
+    }
+    const uint64_t end = std::filesystem::file_size(folder / "clip.mxf");
+    struct Cut {
+        const char* place;
+        uint64_t size;
+        int64_t frames;
+        bool hasAllSound = true;
+    };
+    const Cut cuts[] = {{"between two pictures", end, kPictures},
+                        {"in a sound", end - 100, kPictures, false},
+                        {"in a picture", end - 5000, kPictures - 1},
+                        {"in a key", lastUnit + 5, kPictures - 1}};
+    const HostedImporter importer;
+    for (const auto& [place, size, frames, hasAllSound] : cuts) {
+        SCOPED_TRACE(place);
+        const std::string path = folder / (std::to_string(size) + ".mxf");
+        std::filesystem::copy_file(folder / "clip.mxf", path);
+        std::filesystem::resize_file(path, size);
+        const DescribedClip clip(importer, path);
+        ASSERT_EQ(clip.information->videoDuration, frames);
+        const HostedPlayer player(clip);
+        for (int64_t frame = frames - 1; frame >= 0; --frame) {
+            ASSERT_EQ(player.Start(frame, clip.GetOwnFormat()), host::kNoError);
+            const auto picture = player.WaitForPicture(frame);
+            ASSERT_TRUE(picture);
+            if (!test.hasOtherDepth) footage.ExpectPicture(picture, frame % places);
+        }
+        EXPECT_EQ(clip.information->audioDuration, frames * 1920);
+        if (hasAllSound) ExpectCountedSamples(clip, 0);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(ClipShapes, BrokenRecording, testing::ValuesIn(kBrokenCases), kNameOfCase);
+
 // ---- Clips of many hours
 
 TEST(ClipShapes, LongClipsPlayHoweverTheyAreWrapped) {

@@ -109,8 +109,8 @@ TEST(ClipsOverTime, PicturesThatStandAloneGrowToo) {
             if (isFinished) writer.Finish();
             ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
             const int64_t last = clip.information->videoDuration - 1;
-            // Without the file's end the length is a careful guess, or what the index knows.
-            ASSERT_GE(last, isFinished ? 209 : 60);
+            // Without the file's end the number of pictures of one size is a careful guess.
+            ASSERT_GE(last, isFinished || name[0] != 'd' ? 209 : 60);
             EXPECT_EQ(clip.information->isGrowing, !isFinished);
             ASSERT_EQ(player.Start(last, clip.GetOwnFormat()), host::kNoError);
             const auto picture = player.WaitForPicture(last);
@@ -134,6 +134,10 @@ TEST(ClipsOverTime, DescribingALongRecordingAgainCostsNoMoreThanAShortOne) {
         append(60);
         DescribedClip clip(importer, folder / "clip.mxf");
         append(800);
+        if (name[0] == 'h') { // pictures that differ in size are looked at one by one, but only once
+            ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
+            append(60);
+        }
         const int64_t before = CountReadCalls();
         ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
         EXPECT_LT(CountReadCalls() - before, 250) << name;
@@ -146,18 +150,21 @@ TEST(ClipsOverTime, ARecordingHasALengthBeforeItsIndex) {
     settings.SetEntry("host.GrowingFileInterval", "1");
     const HostedImporter importer;
     const TemporaryFolder folder;
+    // Groups need the index. Pictures that stand alone are there at once.
+    constexpr std::pair<const char*, int64_t> kClips[] = {{"prores-narrow.mxf", 3}, {"ntsc-non-drop.mxf", 1}};
     std::vector<std::unique_ptr<DescribedClip>> clips;
-    for (const char* name : {"prores-narrow.mxf", "ntsc-non-drop.mxf"}) {
+    for (const auto& [name, frames] : kClips) {
         Footage footage(name, 3);
         footage.options.editUnitsPerPartition = 12;
         OP1aWriter(folder / name, {{}}, footage.options).Append(footage.units);
         clips.push_back(std::make_unique<DescribedClip>(importer, folder / name));
     }
     for (int round = 0; round < 3; ++round) {
-        for (const auto& clip : clips) {
-            EXPECT_EQ(clip->information->videoDuration, 1);
-            EXPECT_EQ(clip->information->audioDuration, 1920);
-            EXPECT_EQ(clip->information->isGrowing, round == 0) << "the writer pauses";
+        for (size_t i = 0; i < clips.size(); ++i) {
+            const host::FileInformationRecord& clip = *clips[i]->information;
+            EXPECT_EQ(clip.videoDuration, kClips[i].second);
+            EXPECT_EQ(clip.audioDuration, kClips[i].second * 1920);
+            EXPECT_EQ(clip.isGrowing, round == 0) << "the writer pauses";
         }
         std::this_thread::sleep_for(std::chrono::milliseconds(1020));
         for (const auto& clip : clips) EXPECT_EQ(clip->DescribeAgain(), host::kNoError);

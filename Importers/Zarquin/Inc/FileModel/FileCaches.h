@@ -91,6 +91,7 @@ class ArriRawPictureEssenceDescriptorTable final
     : public FileCache<ArriRawPictureEssenceDescriptorTable, ArriRawPictureEssenceDescriptor> {};
 class MetaIndexTable final : public FileCache<MetaIndexTable, IndexTable> {};
 class PartitionScannerTable final : public FileCache<PartitionScannerTable, PartitionScanner> {};
+class WalkedUnitsTable final : public FileCache<WalkedUnitsTable, MSDK::Pro::MXFIO::WalkedUnits> {};
 /// The packages whose essence a file holds, also of files that no clip has opened.
 class LinkedPackageTable final : public FileCache<LinkedPackageTable, const std::u16string> {};
 

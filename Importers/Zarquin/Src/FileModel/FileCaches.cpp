@@ -11,6 +11,7 @@ template class FileCache<Zarquin::PartitionMetadataTable, MSDK::Pro::Metadata::P
 template class FileCache<Zarquin::ArriRawPictureEssenceDescriptorTable, ArriRawPictureEssenceDescriptor>;
 template class FileCache<Zarquin::MetaIndexTable, Zarquin::IndexTable>;
 template class FileCache<Zarquin::PartitionScannerTable, PartitionScanner>;
+template class FileCache<Zarquin::WalkedUnitsTable, MSDK::Pro::MXFIO::WalkedUnits>;
 template class FileCache<Zarquin::LinkedPackageTable, const std::u16string>;
 
 namespace Zarquin {
@@ -21,6 +22,7 @@ void DoWithAllTables(const auto& operation) {
     operation(*ArriRawPictureEssenceDescriptorTable::Instance());
     operation(*MetaIndexTable::Instance());
     operation(*PartitionScannerTable::Instance());
+    operation(*WalkedUnitsTable::Instance());
     operation(*LinkedPackageTable::Instance());
     operation(*MediaFileStatusTable::Instance());
 }

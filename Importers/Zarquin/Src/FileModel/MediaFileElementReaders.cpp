@@ -1,10 +1,12 @@
 #include "Codecs/FourCharacterCodes.h"
 #include "CustomFileDataSource.h"
 #include "FileModel/CustomReader.h"
+#include "FileModel/FileCaches.h"
 #include "FileModel/GrowingProfile.h"
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
 #include "FileModel/OperationalPatterns.h"
+#include "FileModel/PartitionScanner.h"
 #include "HSX/AsyncFileReader.h"
 #include "Index/IndexTable.h"
 #include "MetadataDictionaries.h"
@@ -15,12 +17,14 @@
 #include "Readers/IndexBasedReaders.h"
 #include "Readers/Op1bAudioElementReader.h"
 #include "Readers/RawFormatReaders.h"
+#include "mxf/EditUnits.h"
 #include "mxf/EssenceReaders.h"
 #include "mxf/Exceptions.h"
 #include "mxf/GenericContainer.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/Profiler.h"
+#include "zelcore/ResultCodes.h"
 
 namespace Zarquin {
 
@@ -66,8 +70,20 @@ std::shared_ptr<MXFIO::ContentStorageReader> MediaFileDescriptor::GetContentStor
         (mEssenceContainerMapping == GenericContainer::clipWrapped || mEssenceContainerKind == GenericContainer::d10))
         profile = std::make_shared<GrowingProfile>();
     const bool isIndexed = mHasRIP && hasFooter;
-    storage = std::make_shared<MXFIO::ContentStorageReader>(reader, *container, isIndexed, isIndexed, profile);
+    storage = std::make_shared<MXFIO::ContentStorageReader>(reader, *container, isIndexed, isIndexed, profile,
+                                                            GetWalkedUnits());
     return storage;
+}
+
+std::shared_ptr<MXFIO::WalkedUnits> MediaFileDescriptor::GetWalkedUnits() {
+    const auto table = WalkedUnitsTable::Instance();
+    if (mIsComplete) {
+        table->Erase(mFilePath); // the index tells all
+        return nullptr;
+    }
+    auto walked = table->FindAnyTime(mFilePath);
+    if (!walked) table->Insert(mFilePath, mStamp, walked = std::make_shared<MXFIO::WalkedUnits>());
+    return walked;
 }
 
 MXFIO::EssenceReader* MediaFileDescriptor::GetEssenceReader() {
@@ -117,6 +133,31 @@ bool MediaFileDescriptor::HasEqualEditUnits() {
     ScopedLock lock(*mMutex, "HasEqualEditUnits");
     const auto reader = mReader.Get();
     return reader && CustomClipWrappedVideoElementReader(reader).HasEqualEditUnits();
+}
+
+int64_t MediaFileDescriptor::CountWholePictures(std::chrono::milliseconds most) {
+    ScopedLock lock(*mMutex, "CountWholePictures");
+    try {
+        BeginGrowingFileMonitoring(); // an index in the last partitions spares most of the walk
+        const auto preface = GetPreface();
+        const auto* container = MXFUtils::GetFirstEssenceContainerData(preface.get());
+        if (!container || !mPartitionScanner) return 0;
+        // Others may go on with the file's own reader. And where that has read much in one go, the system would read
+        // far more ahead than a walk needs.
+        const auto reader =
+            std::make_shared<CustomReader>(CreateCustomFileDataSource(mFilePath, CustomReader::kBlockSize), nullptr);
+        auto partitions = mPartitionScanner->BuildRandomIndexPack();
+        reader->loadRIP(partitions);
+        MXFIO::ContentStorageReader storage(reader, *container, false, false, nullptr, GetWalkedUnits());
+        lock.Unlock();
+
+        const auto count = static_cast<int64_t>(storage.countEditUnits(most).value_or(0));
+        uint64_t size, offset;
+        const bool isLastWhole = count > 0 && GetFrameInfo(count - 1, size, offset) == host::kNoError;
+        return isLastWhole ? count : std::max<int64_t>(count - 1, 0);
+    } catch (const Exceptions::BaseException&) {
+        return 0;
+    }
 }
 
 ElementReader* MediaFileDescriptor::GetVideoElementReader() {

@@ -16,6 +16,7 @@
 #include "Module/SoundTrackFacts.h"
 #include "Module/Zarquin.h"
 #include "mxf/Exceptions.h"
+#include "mxf/GenericContainer.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
 #include "zelcore/FileUtils.h"
@@ -23,6 +24,7 @@
 #include "zelcore/Strings.h"
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 #include <ranges>
 #include <span>
@@ -84,7 +86,9 @@ private:
     void AddUpSegments();
     void AddSilence(const MediaSegment& segment) const;
     int64_t FindTrueLength();
-    /// Of pictures that stand alone and differ in size, in a file without its end. -1 when it has no index yet.
+    /// Each one stands alone, in an element that is as long as it needs: the first ones tell nothing of the others.
+    bool HasPicturesOfAnySize() const;
+    /// Of pictures that stand alone. -1 when there is no index yet.
     int64_t CountIndexedFrames();
     /// Those of the frames that the metadata promise which a file that was cut short still holds; at least 1.
     int64_t CountWholeFrames(int64_t promised);
@@ -453,14 +457,32 @@ int64_t Zarquin::Description::FindTrueLength() {
         return std::max<int64_t>(static_cast<int64_t>(whole) - origin, 1);
     if (mFormat.mCodec == "sraw"_codec && frames > 0) return CountWholeFrames(frames);
     const bool canEstimate = !mRecord.hasVideo || mFormat.mBitRate != 0;
-    if (!mVideoFile->mExternalAudioPaths->empty() || (!canEstimate && frames >= 0)) return frames;
-    // Pictures that differ in size can't be estimated by the first ones.
-    const bool isVaried = mFormat.mCodec == "avci"_codec && !mVideoFile->HasEqualEditUnits();
-    int64_t stored = canEstimate && !isVaried ? 0 : CountIndexedFrames();
-    if (canEstimate && stored <= 0) stored = mClip.EstimateFrameCount(mFormat);
+    if (!mVideoFile->mExternalAudioPaths->empty()) return frames;
+    int64_t stored = 0;
+    if (HasPicturesOfAnySize()) {
+        // Slow storage needs minutes for a long clip. Where there is another answer, nobody waits for the true one.
+        using namespace std::chrono_literals;
+        const std::chrono::milliseconds most = canEstimate || frames > 0 ? 5s : 24h;
+        stored = mVideoFile->CountWholePictures(most) / static_cast<int64_t>(essence->ScaleFrameCount(1));
+    }
+    if (stored <= 0 && !canEstimate) {
+        if (frames >= 0) return frames;
+        stored = CountIndexedFrames();
+    }
+    if (stored <= 0 && canEstimate) stored = mClip.EstimateFrameCount(mFormat);
     if (stored <= 0) return stored;
     const int64_t estimated = std::max<int64_t>(stored - origin, 1);
     return frames <= 0 ? estimated : std::min(frames, estimated);
+}
+
+bool Zarquin::Description::HasPicturesOfAnySize() const {
+    using namespace MSDK::Pro::GenericContainer;
+    constexpr int32_t kOfOneSize[] = {dv, d11, d10, uncompressed, vc3};
+    const bool areElements =
+        mFormat.mOPKind != kOpAtom && mVideoFile->GetEssenceContainerMapping() != clipWrapped && !mFormat.mLongGOP;
+    if (!mRecord.hasVideo || !areElements || mVideoFile->mEditUnitByteCount != 0) return false;
+    if (std::ranges::find(kOfOneSize, mVideoFile->GetEssenceContainerType()) != std::end(kOfOneSize)) return false;
+    return mFormat.mCodec != "avci"_codec || !mVideoFile->HasEqualEditUnits();
 }
 
 int64_t Zarquin::Description::CountIndexedFrames() {
