@@ -230,9 +230,12 @@ void EditUnits::startBehindIndex() {
     if (mReader->keyStandsAt(offset, *mOpeningKey)) mWalkedBody.walks.try_emplace(*last, 1, offset);
 }
 
-bool EditUnits::walkOn(std::vector<uint64_t>& places) {
-    const auto next = nextUnitBehind(places.back());
-    if (next) places.push_back(*next);
+bool EditUnits::walkOn(std::vector<uint64_t>& places, std::unique_lock<std::mutex>& lock) {
+    const uint64_t last = places.back();
+    lock.unlock(); // others need not wait for slow storage
+    const auto next = nextUnitBehind(last);
+    lock.lock();
+    if (next && places.back() == last) places.push_back(*next);
     return next.has_value();
 }
 
@@ -255,7 +258,7 @@ std::optional<uint64_t> EditUnits::walkedPlaceOf(uint64_t unit) {
 }
 
 std::optional<uint64_t> EditUnits::walkTo(uint64_t unit) {
-    const std::scoped_lock lock(mWalked->mMutex);
+    std::unique_lock lock(mWalked->mMutex);
     auto* const walk = findWalk(unit);
     if (!walk) return std::nullopt;
     auto& [first, places] = *walk;
@@ -266,7 +269,7 @@ std::optional<uint64_t> EditUnits::walkTo(uint64_t unit) {
             const uint64_t offset = places.back() + ahead * size;
             if (last && mReader->keyStandsAt(offset, last->key)) return offset;
         }
-        if (!walkOn(places)) return std::nullopt;
+        if (!walkOn(places, lock)) return std::nullopt;
     }
     return places[unit - first];
 }
@@ -274,18 +277,18 @@ std::optional<uint64_t> EditUnits::walkTo(uint64_t unit) {
 std::optional<uint64_t> EditUnits::count(std::chrono::milliseconds most) {
     using Clock = std::chrono::steady_clock;
     const auto start = Clock::now();
-    const std::scoped_lock lock(mWalked->mMutex);
+    std::unique_lock lock(mWalked->mMutex);
     // The first walk comes first: it leads to all that the index at the start of the file leaves out.
     if (Partition* const header = mReader->headerPartition()) readIndexOf(*header);
     if (findWalk(INT64_MAX) && !mWalkedBody.isCounted) startBehindIndex();
     auto* const walk = findWalk(INT64_MAX);
     if (!walk) return 0;
     try {
-        while (walkOn(walk->second))
+        while (walkOn(walk->second, lock))
             if (Clock::now() - start > most) return std::nullopt;
         mWalkedBody.isCounted = true;
     } catch (const Exceptions::InvalidFormat&) {
-        // Nothing can be found behind the damage.
+        lock.lock(); // free while it read. Nothing can be found behind the damage
     }
     return walk->first + walk->second.size();
 }

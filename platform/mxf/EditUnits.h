@@ -20,7 +20,7 @@ class WalkedUnits {
         Walks walks;
         bool isCounted = false; // the last walk has come to the end of the file once
     };
-    std::mutex mMutex; // guards the bodies, for as long as somebody walks
+    std::mutex mMutex; // guards the bodies
     std::map<uint32_t, Body> mBodies;
 };
 
@@ -85,10 +85,10 @@ private:
     std::optional<uint64_t> lastIndexed() const;
     std::optional<uint64_t> walkedPlaceOf(uint64_t unit);
     std::optional<uint64_t> walkTo(uint64_t unit);
-    // These hold the lock of `mWalked`.
+    // Whoever calls these holds the lock of `mWalked`.
     WalkedUnits::Walks::value_type* findWalk(uint64_t unit);
     void startBehindIndex();
-    bool walkOn(std::vector<uint64_t>& places);
+    bool walkOn(std::vector<uint64_t>& places, std::unique_lock<std::mutex>& lock);
     uint64_t constantSize(const std::vector<uint64_t>& places) const;
 
     std::optional<uint64_t> nextUnitBehind(uint64_t offset);
