@@ -1,8 +1,6 @@
 #include "PakrillDecoderPool.h"
 
 #include <algorithm>
-#include <iterator>
-#include <vector>
 
 namespace Pakrill {
 
@@ -51,17 +49,18 @@ void PakrillDecoderPool::GiveBack(Decompressor decompressor) {
 }
 
 void PakrillDecoderPool::CloseIdle(const zelcore::utility::Guid* stream) {
-    std::vector<Decompressor> closed; // outside the lock, which streams that play may share
-    {
-        std::lock_guard lock(mMutex);
-        const auto isKept = [stream](const Decompressor& idle) { return stream && idle.openedFor != *stream; };
-        const auto first = std::stable_partition(mIdle.begin(), mIdle.end(), isKept);
-        closed.assign(std::move_iterator(first), std::move_iterator(mIdle.end()));
-        mIdle.erase(first, mIdle.end());
-    }
-    for (Decompressor& each : closed) {
-        each.object->Close();
-        GiveBack({std::move(each.object), {}});
+    const auto isMeant = [stream](const Decompressor& idle) { return !stream || idle.openedFor == *stream; };
+    std::unique_lock lock(mMutex); // not held while one closes, for streams that play may share the others
+    // One at a time: whoever decodes meanwhile finds the others, and needs no further one.
+    for (auto left = std::ranges::count_if(mIdle, isMeant); left > 0; --left) {
+        const auto next = std::ranges::find_if(mIdle, isMeant);
+        if (next == mIdle.end()) return;
+        const std::shared_ptr<DecompressorBase> closed = std::move(next->object);
+        mIdle.erase(next);
+        lock.unlock();
+        closed->Close();
+        GiveBack({closed, {}});
+        lock.lock();
     }
 }
 

@@ -277,6 +277,37 @@ TEST(DecoderStateThreads, AQuietStreamKeepsNoDecompressorOpen) {
     }
 }
 
+TEST(DecoderStateThreads, WhoDecodesDuringAQuietNeedsNoFurtherDecompressor) {
+    std::atomic<int> made = 0, atWork = 0, closing = 0;
+    std::counting_semaphore<> leaveToEnd{0}, leaveToClose{0};
+    const AddedDecompressor added(kCodec, kSoftware, [&] {
+        ++made;
+        auto decompressor = std::make_shared<NiceDecompressor>();
+        ON_CALL(*decompressor, Decode).WillByDefault([&] {
+            ++atWork;
+            leaveToEnd.acquire();
+            return kCodecNoError;
+        });
+        ON_CALL(*decompressor, Close).WillByDefault([&] {
+            ++closing;
+            leaveToClose.acquire();
+        });
+        return decompressor;
+    });
+    const auto state = DecoderState::Create(MakeStream(), kImporter);
+    {
+        const Decoding first(*state), second(*state);
+        while (atWork < 2) std::this_thread::yield();
+        leaveToEnd.release(3);
+    }
+    std::jthread quiet([&] { state->Quiet(); });
+    while (closing == 0) std::this_thread::yield();
+    state->Wake();
+    EXPECT_TRUE(Decoding(*state).hasPicture.get());
+    EXPECT_EQ(made, 2);
+    leaveToClose.release(10);
+}
+
 TEST(DecoderState, ServesThreadsThatDecodeWhileTheProcessEnds) {
     test_support::InProcessOfItsOwn([] {
         DecoderStateParameters parameters = MakeStream();
