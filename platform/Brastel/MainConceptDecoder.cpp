@@ -61,17 +61,17 @@ void DecoderPool::Wake(int32_t key) {
     mQuietKeys.erase(key);
 }
 
-void DecoderPool::GiveBack(std::shared_ptr<bufstream> stream) {
-    std::shared_ptr<bufstream> surplus; // ends outside the lock, too
+std::shared_ptr<bufstream> DecoderPool::GiveBack(std::shared_ptr<bufstream> stream) {
     const std::lock_guard lock(mMutex);
     const auto instance = std::ranges::find(mInstances, stream, &Instance::stream);
-    if (instance == mInstances.end()) return; // it was purged
+    if (instance == mInstances.end()) return stream; // it was purged
     std::rotate(instance, instance + 1, mInstances.end());
     stream.reset();
-    if (std::ranges::count_if(mInstances, &Instance::IsFree) <= kMostFree) return;
+    if (std::ranges::count_if(mInstances, &Instance::IsFree) <= kMostFree) return nullptr;
     const auto oldest = std::ranges::find_if(mInstances, &Instance::IsFree);
-    surplus = std::move(oldest->stream);
+    std::shared_ptr<bufstream> surplus = std::move(oldest->stream);
     mInstances.erase(oldest);
+    return surplus;
 }
 
 std::shared_ptr<bufstream> DecoderPool::TakeBack(const std::weak_ptr<bufstream>& stream) {
@@ -110,10 +110,12 @@ void MainConceptDecoder::ClearStream() {
     mStream->SetSequenceHeader({}, mState->mCodec);
 }
 
-bool MainConceptDecoder::Lend() {
+bool MainConceptDecoder::Lend(std::shared_ptr<bufstream>& surplus) {
     if (mStream) {
+        const bufstream* const own = mStream.get();
         mLentStream = mStream;
-        sDecoderPool.GiveBack(std::move(mStream));
+        surplus = sDecoderPool.GiveBack(std::move(mStream));
+        if (surplus.get() == own) mLentStream.reset(); // it was purged
     }
     return !mLentStream.expired();
 }

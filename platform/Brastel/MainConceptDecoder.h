@@ -30,8 +30,9 @@ public:
     /// The same, also for those that are added from now on, until the key is woken.
     void Quiet(int32_t key);
     void Wake(int32_t key);
-    /// Drops a user's hold on an object, with everything that it did to it visible to the next borrower.
-    void GiveBack(std::shared_ptr<bufstream> stream);
+    /** Drops a user's hold on an object, with everything that it did to it visible to the next borrower. Answers the
+     *  object that there is no room for any more: it ends with the answer, and its threads have to stop first. */
+    std::shared_ptr<bufstream> GiveBack(std::shared_ptr<bufstream> stream);
     /// One that was given back, as it was left; empty when it is gone or somebody else got it.
     std::shared_ptr<bufstream> TakeBack(const std::weak_ptr<bufstream>& stream);
 
@@ -105,8 +106,9 @@ public:
     void SetDestinationWidthHeight(int32_t width, int32_t height);
 
     /** Until it is taken back, the pool may give the decoding state to others or drop it, and nothing else may be
-     * called. Both may be called again, and answer false when the state is gone: this object can't go on then. */
-    bool Lend();
+     * called. Both may be called again, and answer false when the state is gone: this object can't go on then.
+     * `surplus` may get one that the pool has no room for. */
+    bool Lend(std::shared_ptr<bufstream>& surplus);
     bool TakeBack();
 
     /** Rows that a destination should have at least; 0: as many as are wanted.

@@ -236,19 +236,20 @@ TEST(MainConceptDecoder, GoesOnAfterItWasLentUnlessSomebodyElseGotIt) {
     pool.AddInstance(H264Decoder::CreateDecoder(parameters), kKey);
     H264Decoder first(pool.BorrowInstance(kKey), parameters);
     ASSERT_TRUE(Start(first, buffer));
+    std::shared_ptr<bufstream> surplus;
     for (int unit = 0; unit < 4; ++unit) {
         EXPECT_TRUE(HasNext(first, format, clip.units[unit].picture));
-        EXPECT_TRUE(first.Lend() && first.TakeBack());
+        EXPECT_TRUE(first.Lend(surplus) && first.TakeBack());
     }
     EXPECT_FALSE(pool.BorrowInstance(kKey)) << "taken back";
-    EXPECT_TRUE(first.Lend());
+    EXPECT_TRUE(first.Lend(surplus));
     {
         H264Decoder second(pool.BorrowInstance(kKey), parameters);
-        EXPECT_FALSE(first.Lend() || first.TakeBack());
+        EXPECT_FALSE(first.Lend(surplus) || first.TakeBack());
         ASSERT_TRUE(Start(second, buffer));
         for (const auto& unit : clip.units) EXPECT_TRUE(HasNext(second, format, unit.picture));
     }
-    EXPECT_FALSE(first.Lend() || first.TakeBack()) << "free again, and elsewhere";
+    EXPECT_FALSE(first.Lend(surplus) || first.TakeBack()) << "free again, and elsewhere";
     MainConceptDecoder::PurgePoolByID(kKey);
 }
 

@@ -131,9 +131,10 @@ void GOPDecoder::EndRest() {
 }
 
 bool GOPDecoder::KeepDecoder(bool isKept) {
+    std::shared_ptr<bufstream> surplus; // ends outside the lock
     const ScopedLock lock(mMutex, "KeepDecoder");
     if (!mIsResting || mIsWokenUp) return true;
-    return isKept ? mDecoder->TakeBack() : mDecoder->Lend();
+    return isKept ? mDecoder->TakeBack() : mDecoder->Lend(surplus);
 }
 
 void GOPDecoder::GiveUp() {
