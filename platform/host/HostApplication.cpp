@@ -43,9 +43,10 @@ void KeepFreedMemory() {
     mallopt(M_TRIM_THRESHOLD, kMostKept);
 }
 
-/// Gives that memory back once no clip was let go for a second, for the next one would need it again, and no job runs:
-/// it would wait for some milliseconds when it allocates, and free more in the end.
+/// Gives that memory back once no clip was let go for some seconds, for the next one would need it again, and no job
+/// runs: it would wait for some milliseconds when it allocates, and free more in the end.
 void ReleaseFreedMemoryLater() {
+    static constexpr std::chrono::seconds kCalm(5);
     static std::atomic<uint32_t> calls = 0;
     static std::atomic<bool> isPending = false;
     ++calls;
@@ -54,7 +55,7 @@ void ReleaseFreedMemoryLater() {
         std::thread([] {
             for (uint32_t seen = 0; seen != calls;) {
                 seen = calls;
-                std::this_thread::sleep_for(std::chrono::seconds(1));
+                std::this_thread::sleep_for(kCalm);
             }
             zelcore::threads::ThreadPool::WaitUntilAllRest();
             isPending = false; // before: what is freed from now on may come too late

@@ -12,7 +12,7 @@ StandardParameters* GetStandardParameters();
 
 /** A host with one plug-in loaded. Not started: that is selector 0.
  *
- *  The process keeps much of the memory that clips free while they play. It goes back to the system a second or two
+ *  The process keeps much of the memory that clips free while they play. It goes back to the system some seconds
  *  after the last of them was quieted or deleted, in the next pause. */
 class HostApplication {
 public:
