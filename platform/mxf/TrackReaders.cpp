@@ -73,8 +73,10 @@ std::optional<Element> findElement(EditUnits& units, uint64_t offset, const Elem
         // Every unit begins with the same element.
         if (element && element->header.key == first->header.key) return std::nullopt;
     }
-    // What follows the last unit shows that it is whole.
-    isEnd = !element && (!first || !units.reader().headerAt(end));
+    // What follows the last unit shows that it is whole. Fill may belong to the element before it.
+    const auto next = first && !element ? units.reader().headerAt(end) : std::nullopt;
+    if (next && KLV::isFill(next->key)) end = Element{*next, end, 0}.end();
+    isEnd = !element && (!next || !units.reader().headerAt(end));
     return element;
 }
 

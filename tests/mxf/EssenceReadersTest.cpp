@@ -249,6 +249,26 @@ TEST(MxfEssence, UnfinishedFilesGiveEveryWholeEditUnit) {
     }
 }
 
+TEST(MxfEssence, UnfinishedFilesMayEndInFill) {
+    const test_support::TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    mxf_testing::ClipOptions options;
+    options.file.kagSize = 512;
+    mxf_testing::OP1aWriter writer(path, {{}, {}}, options);
+    const std::vector<mxf_testing::AccessUnit> pictures(2, mxf_testing::Bytes(100));
+    writer.Append(pictures);
+    const uint64_t size = std::filesystem::file_size(path) - 4096; // without the last sound
+    for (const uint64_t lacking : {0, 10}) {
+        std::filesystem::resize_file(path, size - lacking);
+        const OpenFile file(path);
+        const auto* const package = file.Container().linkedPackage();
+        const uint32_t sound = *package->track(package->tracksCount() - 1)->trackID();
+        const auto reader = file.Essence().elementReader(sound, 0, -1, {25, 1});
+        EXPECT_EQ(Next(*reader).size(), 3840);
+        EXPECT_EQ(Next(*reader).size(), 0);
+    }
+}
+
 TEST(MxfEssence, ElementsOfAllTracksInFileOrder) {
     for (const char* clip : {"mpeg2-ntsc.mxf", "dnxhd.mxf"}) {
         const std::string path = test_support::Clip(clip);
