@@ -284,10 +284,13 @@ std::optional<uint64_t> EditUnits::count(std::chrono::milliseconds most) {
     auto* const walk = findWalk(INT64_MAX);
     if (!walk) return 0;
     try {
-        while (walkOn(walk->second, lock))
-            if (Clock::now() - start > most) return std::nullopt;
+        while (walkOn(walk->second, lock)) {
+            if (Clock::now() - start <= most) continue;
+            if (!mWalkedBody.isCounted) return std::nullopt;
+            break; // at least as many as the last time
+        }
         mWalkedBody.isCounted = true;
-    } catch (const Exceptions::InvalidFormat&) {
+    } catch (const Exceptions::BaseException&) {
         lock.lock(); // free while it read. Nothing can be found behind the damage
     }
     return walk->first + walk->second.size();

@@ -59,8 +59,8 @@ public:
     /// None beyond the end of the essence, as far as it is written.
     std::optional<Place> find(uint64_t unit);
     std::optional<IndexedUnit> indexed(uint64_t unit);
-    /// Those that have begun, by a walk over all that the index leaves out. None when that takes longer than `most`;
-    /// the next call then goes on.
+    /// Those that have begun, by a walk over all that the index leaves out. When that takes longer than `most`, the
+    /// next call goes on, and the answer is none, or those found so far in a file that was counted before.
     std::optional<uint64_t> count(std::chrono::milliseconds most);
     /// The first packet at or behind this place that is no fill, if need be in the body's next partition.
     std::optional<Element> elementAt(uint64_t offset);

@@ -148,8 +148,9 @@ public:
     std::unique_ptr<ElementReader> elementReader(uint32_t track, int64_t first, int64_t count,
                                                  const Templates::Rational<int32_t>& rate);
 
-    /** Edit units in the file, also those that no index tells. The last one may lack elements, or a part of one. None
-     *  when to look for them takes longer than `most`; the next call then goes on. */
+    /** Edit units in the file, also those that no index tells. The last one may lack elements, or a part of one. When
+     *  to look for them takes longer than `most`, the next call goes on, and the answer is none, or those found so far
+     *  in a file that was counted before. */
     std::optional<uint64_t> countEditUnits(std::chrono::milliseconds most);
 
 private:

@@ -404,6 +404,7 @@ TEST(MxfEssence, CountingGoesOnWhereTheLastReaderEnded) {
     for (int found = 2; found <= 4; ++found) EXPECT_FALSE(count(-1ms)) << "out of time";
     EXPECT_EQ(count(-1ms), 4) << "nothing is left to be found";
     append(10);
+    EXPECT_EQ(count(-1ms), 5) << "never fewer than before";
     EXPECT_EQ(count(1h), 6);
 }
 

@@ -66,6 +66,13 @@ std::string WriteUnfinishedFramesOfOneSize(const std::filesystem::path& folder) 
     return "clip.mxf";
 }
 
+std::string WriteUnfinishedFramesOfAnySize(const std::filesystem::path& folder) {
+    Footage footage("prores-narrow.mxf", 3);
+    OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+    for (int i = 0; i < 3; ++i) writer.Append(footage.units);
+    return "clip.mxf";
+}
+
 std::string WriteAtoms(const std::filesystem::path& folder) {
     const Footage footage("ntsc-non-drop.mxf", 28);
     ClipOptions options = footage.options;
@@ -120,6 +127,7 @@ const Case kCases[] = {
     {"WithoutPartitionList", WriteWithoutPartitionList},
     {"Unfinished", WriteUnfinished},
     {"UnfinishedFramesOfOneSize", WriteUnfinishedFramesOfOneSize},
+    {"UnfinishedFramesOfAnySize", WriteUnfinishedFramesOfAnySize},
     {"Atoms", WriteAtoms},
     {"ArriRaw", WriteRawFrames},
     {"P2Card", WriteP2Card},
@@ -313,6 +321,22 @@ TEST(FailingReads, LeaveARecordingAsItWasDescribedUntilTheyAreOver) {
             footage.ExpectPicture(clip.GetPicture(38, clip.GetOwnFormat()), 38);
         }
     }
+}
+
+TEST(FailingReads, OfOnePageLeaveTheRecordingInFrontOfIt) {
+    const TemporaryFolder folder;
+    const std::string path = folder / "clip.mxf";
+    Footage footage("prores-narrow.mxf", 3);
+    footage.options.index = IndexPlace::none;
+    OP1aWriter writer(path, {{}}, InPartitions(footage.options, 90));
+    for (int i = 0; i < 20; ++i) writer.Append(footage.units);
+    const UnreadablePage page(path, std::filesystem::file_size(path)); // the next picture begins there
+    for (int i = 0; i < 20; ++i) writer.Append(footage.units);
+
+    const HostedImporter importer;
+    const DescribedClip clip(importer, path);
+    ASSERT_EQ(clip.information->videoDuration, 60);
+    for (const int64_t frame : {58, 0}) footage.ExpectPicture(clip.GetPicture(frame, clip.GetOwnFormat()), frame % 3);
 }
 
 TEST(FailingReads, OfOnePageCostOnlyThePictureThere) {

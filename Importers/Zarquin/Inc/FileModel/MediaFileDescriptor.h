@@ -127,9 +127,9 @@ public:
     bool IsEssenceInOnePartition();
     /// The first edit units have one size, so that the others are found without an index.
     bool HasEqualEditUnits();
-    /** Edit units up to the last one whose picture is there as a whole, in a file without its end. Those that no index
-     *  tells are looked for one by one, and only once while the file grows. 0 when the file cannot be read, or when it
-     *  takes longer than `most`; the next call then goes on. */
+    /** Edit units up to the last one whose picture is there as a whole, in a file without its end, or up to a place
+     *  that cannot be read. Those that no index tells are looked for one by one, and only once while the file grows. 0
+     *  when there are none, or when it takes longer than `most`; the next call then goes on. */
     int64_t CountWholePictures(std::chrono::milliseconds most);
     /** Makes the frame index of one essence stream, or takes the one that another descriptor of the file made, and
      *  brings it up to date. `speculative`: index only as much as is needed, because the file is long or growing.
@@ -332,6 +332,7 @@ protected:
     void SetArriRawEditUnitByteCount();
 
     std::unique_ptr<MSDK::Pro::MXFIO::ElementReader> MakeVideoElementReader();
+    int64_t WalkToLastPicture(std::chrono::milliseconds most);
     /// Shared by all who read a file without its end; null for others.
     std::shared_ptr<MSDK::Pro::MXFIO::WalkedUnits> GetWalkedUnits();
     /// False unless all bytes arrive.

@@ -8,6 +8,7 @@
 #include "FileModel/OperationalPatterns.h"
 #include "FileModel/PartitionScanner.h"
 #include "HSX/AsyncFileReader.h"
+#include "HSX/ReadWatch.h"
 #include "Index/IndexTable.h"
 #include "MetadataDictionaries.h"
 #include "MetadataLookups.h"
@@ -136,7 +137,24 @@ bool MediaFileDescriptor::HasEqualEditUnits() {
 }
 
 int64_t MediaFileDescriptor::CountWholePictures(std::chrono::milliseconds most) {
-    ScopedLock lock(*mMutex, "CountWholePictures");
+    const HSX::ReadWatch reads;
+    int64_t count = 0;
+    bool isUnreadable = false;
+    {
+        const HSX::ReadWatch::Pause pause; // behind a place that stays unreadable nothing can be found
+        count = WalkToLastPicture(most);
+        if (reads.HasSeenFailure()) {
+            const HSX::ReadWatch again; // what network storage refuses once it mostly gives at the next try
+            count = WalkToLastPicture(most);
+            isUnreadable = count == 0 && again.HasSeenFailure();
+        }
+    }
+    if (isUnreadable) HSX::ReadWatch::NoteFailure();
+    return count;
+}
+
+int64_t MediaFileDescriptor::WalkToLastPicture(std::chrono::milliseconds most) {
+    ScopedLock lock(*mMutex, "WalkToLastPicture");
     try {
         BeginGrowingFileMonitoring(); // an index in the last partitions spares most of the walk
         const auto preface = GetPreface();

@@ -107,6 +107,7 @@ private:
     host::FileInformationRecord& mRecord;
     std::shared_ptr<MediaFileDescriptor> mVideoFile; ///< of the first segment
     bool mHasPicture = false, mHasSound = false;     ///< to be described
+    bool mIsKnown = false;                           ///< by an earlier description
     VideoFormatInfo mFormat;
     WideStringPair mStartTimecode;
     std::shared_ptr<const TrackAudioInfo> mSound; ///< of the first sound file; empty for a silent clip
@@ -141,7 +142,8 @@ int32_t Zarquin::Description::Run() {
         const auto preface =
             isCurrent && mVideoFile && mVideoFile->OpenFile(false) ? mVideoFile->GetPreface() : nullptr;
         if (!preface) return host::kCannotOpenFile;
-        if (!mClip.mEssenceDescriptor) ForgetOtherClip();
+        mIsKnown = mClip.mEssenceDescriptor != nullptr;
+        if (!mIsKnown) ForgetOtherClip();
         FindContent(*preface);
         ThrowOnFailedRead(mReads);
         if (mHasPicture)
@@ -460,9 +462,11 @@ int64_t Zarquin::Description::FindTrueLength() {
     if (!mVideoFile->mExternalAudioPaths->empty()) return frames;
     int64_t stored = 0;
     if (HasPicturesOfAnySize()) {
-        // Slow storage needs minutes for a long clip. Where there is another answer, nobody waits for the true one.
+        // Slow storage needs minutes for a long clip. Where there is another answer, nobody waits for the true one,
+        // least of all a clip that plays while it is described again.
         using namespace std::chrono_literals;
-        const std::chrono::milliseconds most = canEstimate || frames > 0 ? 5s : 24h;
+        const std::chrono::milliseconds patience = mIsKnown ? 500ms : 5s;
+        const std::chrono::milliseconds most = canEstimate || frames > 0 ? patience : 24h;
         stored = mVideoFile->CountWholePictures(most) / static_cast<int64_t>(essence->ScaleFrameCount(1));
     }
     if (stored <= 0 && !canEstimate) {
