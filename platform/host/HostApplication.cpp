@@ -6,6 +6,7 @@
 #include <dlfcn.h>
 #include <malloc.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -41,6 +42,8 @@ void KeepFreedMemory() {
     constexpr int kLargestFromHeap = 32 << 20, kMostKept = 256 << 20;
     mallopt(M_MMAP_THRESHOLD, kLargestFromHeap);
     mallopt(M_TRIM_THRESHOLD, kMostKept);
+    // The last part of each thread's heap, up to 64 MB, never goes back. Threads may share them.
+    mallopt(M_ARENA_MAX, static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u)));
 }
 
 /// Gives that memory back once no clip was let go for some seconds, for the next one would need it again, and no job
