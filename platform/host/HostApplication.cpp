@@ -46,8 +46,8 @@ void KeepFreedMemory() {
     mallopt(M_ARENA_MAX, static_cast<int>(std::max(std::thread::hardware_concurrency(), 1u)));
 }
 
-/// Gives that memory back once no clip was let go for some seconds, for the next one would need it again, and no job
-/// runs: it would wait for some milliseconds when it allocates, and free more in the end.
+/// Gives that memory back when no clip was let go for some seconds, as the next one would need it again, and no job
+/// runs, as that would have to wait when it allocates.
 void ReleaseFreedMemoryLater() {
     static constexpr std::chrono::seconds kCalm(5);
     static std::atomic<uint32_t> calls = 0;
