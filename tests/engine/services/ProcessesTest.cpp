@@ -50,7 +50,8 @@ class ChildProcessThreads : public testing::Test {
 protected:
     ~ChildProcessThreads() override {
         EXPECT_TRUE(ComesTrue([] { return !HasChildren(); }));
-        EXPECT_EQ(CountDescriptors(), mDescriptors);
+        // A thread that an earlier test left at work may have a file open for a moment.
+        EXPECT_TRUE(ComesTrue([this] { return CountDescriptors() <= mDescriptors; }));
     }
 
     static ptrdiff_t CountDescriptors() { return std::distance(fs::directory_iterator("/proc/self/fd"), {}); }
