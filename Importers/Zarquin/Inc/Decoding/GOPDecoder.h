@@ -98,9 +98,9 @@ public:
     const Importer::HostFrames& GetHostFrames() const { return mHostFrames; }
     /// Somebody waits at a gate of this decoder.
     bool HasWaiter() const { return mHasWaiter; }
-    bool IsResting() const { return mIsResting; }
+    bool IsResting() const { return mRest != Rest::none; }
     /// Somebody has asked for more since it rests.
-    bool IsWokenUp() const { return mIsResting && mIsWokenUp; }
+    bool IsWokenUp() const { return mRest == Rest::wokenUp; }
     /// True once when it was woken up: whoever gets it has to see to it that DecodeGOP is called. One thread at a time.
     bool TakeUpAgain();
     /// How many of its pictures the host's cache holds, if it holds nothing else.
@@ -229,7 +229,9 @@ private:
     uint64_t mPicturesForLater = 0;  ///< decoded since the latest one that was asked for
 
     std::atomic<bool> mReadDone = false, mComplete = false, mHasWaiter = false;
-    std::atomic<bool> mIsResting = false, mIsWokenUp = false;
+    /// One value, since TakeUpAgain changes it without `mMutex`, also while another operation looks at it.
+    enum class Rest : uint8_t { none, resting, wokenUp };
+    std::atomic<Rest> mRest = Rest::none;
     static inline std::atomic<int64_t> sWaiters = 0; ///< at the gates of all groups
     std::atomic<int32_t> mCanceledCount = 0;         ///< frames whose requests were all cancelled
 };

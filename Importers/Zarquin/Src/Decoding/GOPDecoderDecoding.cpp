@@ -81,7 +81,7 @@ bool GOPDecoder::DecodeGOP() {
     {
         const ScopedLock lock(mMutex, "DecodeGOP start");
         file = mMediaFileDescriptor;
-        mIsResting = mIsWokenUp = false;
+        mRest = Rest::none;
         isServed = !mProgress && CloseWithoutRequests();
     }
     if (!isServed) {
@@ -169,7 +169,7 @@ GOPDecoder::Next GOPDecoder::ChooseNext() {
                             zelcore::debug::DebugDatabase::Instance().GetFlag("GOPDecoderManager.DecodeFullGOP", true);
     if (isForLater) return Next::picture;
     mMediaFileDescriptor.reset();
-    mIsResting = true;
+    mRest = Rest::resting;
     return Next::rest;
 }
 

@@ -67,9 +67,9 @@ bool GOPDecoder::RegisterOfficialDecodeRequest(int64_t frame, FrameSize size, Ga
         mOthersFrames.insert(frame);
     }
     mIsLaterUnwanted = false;
-    if (mIsResting && !mIsWokenUp) {
+    if (mRest == Rest::resting) {
         mMediaFileDescriptor = mFile.lock();
-        mIsWokenUp = true;
+        mRest = Rest::wokenUp;
     }
     return true;
 }
@@ -120,20 +120,19 @@ void GOPDecoder::EndWorkForLater() {
 
 bool GOPDecoder::TakeUpAgain() {
     if (!IsWokenUp()) return false;
-    mIsResting = false; // first: who asks in between need not wake it up
-    mIsWokenUp = false;
+    mRest = Rest::none;
     return true;
 }
 
 void GOPDecoder::EndRest() {
     const ScopedLock lock(mMutex, "EndRest");
-    if (mIsResting && !mIsWokenUp && CloseWithoutRequests()) mComplete = true;
+    if (mRest == Rest::resting && CloseWithoutRequests()) mComplete = true;
 }
 
 bool GOPDecoder::KeepDecoder(bool isKept) {
     std::shared_ptr<bufstream> surplus; // ends outside the lock
     const ScopedLock lock(mMutex, "KeepDecoder");
-    if (!mIsResting || mIsWokenUp) return true;
+    if (mRest != Rest::resting) return true;
     return isKept ? mDecoder->TakeBack() : mDecoder->Lend(surplus);
 }
 
