@@ -48,8 +48,9 @@ bool GOPDecoder::ReadGOP() {
     } else if (result == ReadResult::isCanceled) {
         Complete();
     } else {
+        const auto file = mMediaFileDescriptor; // from then on the group may be decoded and come to rest
         mReadDone = true;
-        mMediaFileDescriptor->GetGOPDecoderManager().ServiceQueue();
+        file->GetGOPDecoderManager().ServiceQueue();
     }
     return result == ReadResult::hasData;
 }
