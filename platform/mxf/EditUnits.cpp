@@ -7,6 +7,11 @@
 
 namespace MSDK::Pro::MXFIO {
 
+bool WalkedUnits::isCounted() {
+    const std::scoped_lock lock(mMutex);
+    return std::ranges::any_of(mBodies, [](const auto& body) { return body.second.isCounted; });
+}
+
 EditUnits::EditUnits(std::shared_ptr<Reader> reader, uint32_t bodySID, uint32_t indexSID,
                      std::shared_ptr<ContentStorageProfile> profile, std::shared_ptr<WalkedUnits> walked)
     : mReader(std::move(reader)),
@@ -121,8 +126,9 @@ void EditUnits::addUncountedBytes(IndexedUnit& unit) {
 }
 
 std::optional<EditUnits::Place> EditUnits::find(uint64_t unit) {
-    // More of the index needs no look.
-    const auto walked = mIndex.find(static_cast<int64_t>(unit)) ? std::nullopt : walkedPlaceOf(unit);
+    // More of the index needs no look. Nor does any of it where the way to a partition is a walk, too.
+    const bool isIndexed = mHasPartitionList && mIndex.find(static_cast<int64_t>(unit));
+    const auto walked = isIndexed ? std::nullopt : walkedPlaceOf(unit);
     if (walked) return Place{*walked};
     if (auto known = indexed(unit)) {
         if (!known->entry && unit > 0) addUncountedBytes(*known);

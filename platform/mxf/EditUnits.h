@@ -14,6 +14,11 @@ class ContentStorageProfile;
 /** Where walks over the essence of one file have found edit units. It outlives the readers of a file that is being
  *  written, and all of them may share it, on any thread. */
 class WalkedUnits {
+public:
+    /// Somebody has come to the end of the file, so that others soon find all that was written since.
+    bool isCounted();
+
+private:
     friend class EditUnits;
     using Walks = std::map<uint64_t, std::vector<uint64_t>>; // the places of units, by the first one of each walk
     struct Body {

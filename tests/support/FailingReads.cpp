@@ -8,8 +8,10 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <filesystem>
+#include <thread>
 #include <vector>
 
 namespace {
@@ -19,6 +21,8 @@ std::atomic<int> gReads = 0, gFirst = INT_MAX, gLast = INT_MAX;
 constexpr off_t kPageSize = 4096;
 std::atomic<off_t> gPage = 0;
 std::atomic<ino_t> gFileWithPage = 0;
+
+std::atomic<int64_t> gBytesPerSecond = 0; ///< 0: as fast as they are
 
 /// How much a read gets before it comes to the page that cannot be read.
 size_t CountReadable(int descriptor, size_t size, off_t offset) {
@@ -35,6 +39,8 @@ size_t CountReadable(int descriptor, size_t size, off_t offset) {
 extern "C" ssize_t pread(int descriptor, void* buffer, size_t size, off_t offset) {
     const int number = gFirst == INT_MAX ? 0 : ++gReads;
     const size_t readable = CountReadable(descriptor, size, offset);
+    if (const int64_t rate = gBytesPerSecond; rate != 0)
+        std::this_thread::sleep_for(std::chrono::microseconds(static_cast<int64_t>(readable) * 1'000'000 / rate));
     if ((number < gFirst || number > gLast) && (readable > 0 || size == 0))
         return syscall(SYS_pread64, descriptor, buffer, readable, offset);
     errno = EIO;
@@ -61,6 +67,10 @@ UnreadablePage::UnreadablePage(const std::string& path, uint64_t offset) {
 }
 
 UnreadablePage::~UnreadablePage() { gFileWithPage = 0; }
+
+SlowStorage::SlowStorage(int64_t bytesPerSecond) { gBytesPerSecond = bytesPerSecond; }
+
+SlowStorage::~SlowStorage() { gBytesPerSecond = 0; }
 
 int BreakHandles(const std::string& folder) {
     std::vector<std::pair<int, std::string>> handles;

@@ -27,6 +27,15 @@ public:
     UnreadablePage& operator=(const UnreadablePage&) = delete;
 };
 
+/// While it lives, reads of this process take as long as on network storage.
+class SlowStorage {
+public:
+    explicit SlowStorage(int64_t bytesPerSecond);
+    ~SlowStorage();
+    SlowStorage(const SlowStorage&) = delete;
+    SlowStorage& operator=(const SlowStorage&) = delete;
+};
+
 /// From now on all reads fail through the handles that this process has on files in the folder. Answers how many.
 int BreakHandles(const std::string& folder);
 

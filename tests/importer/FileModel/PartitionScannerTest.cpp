@@ -50,6 +50,7 @@ TEST(PartitionScanner, FollowsAFileWhileItGrows) {
         PartitionScanner scanner(HSX::FromSystemPath(path));
         for (const uint64_t size : sizes) {
             std::ofstream(path, std::ios::binary) << bytes.substr(0, size);
+            scanner.GenerateRIP(kLimit, std::chrono::milliseconds(-1)); // has no time to look
             scanner.GenerateRIP(kLimit);
             OffsetMap expected = all;
             std::erase_if(expected, [&](const auto& entry) { return entry.first + kPackHeadSize > size; });
@@ -84,10 +85,19 @@ TEST(PartitionScanner, FindsTheStartOfALongRecording) {
     constexpr size_t kPartitions = 4 * 3600; // one a second
     file.StartPartition({.kind = PartitionKind::header});
     for (size_t i = 1; i < kPartitions; ++i) file.StartPartition({.bodySID = 1});
+    const auto expectAll = [&](PartitionScanner& scanner) {
+        const auto list = scanner.GetPartitionList();
+        ASSERT_EQ(list.size(), kPartitions);
+        EXPECT_EQ(list.front().mThisPartition, 0u);
+        EXPECT_TRUE(std::ranges::is_sorted(list, {}, &PartitionScanner::PartitionRecord::mThisPartition));
+    };
     PartitionScanner scanner(HSX::FromSystemPath(folder / "clip.mxf"));
-    scanner.GenerateRIP(kLimit);
-    ASSERT_EQ(scanner.GetPartitionList().size(), kPartitions);
-    EXPECT_EQ(scanner.GetPartitionList().front().mThisPartition, 0u);
+    EXPECT_TRUE(scanner.GenerateRIP(kLimit));
+    expectAll(scanner);
+    // A scan that had too little time goes on the next time.
+    PartitionScanner hasty(HSX::FromSystemPath(folder / "clip.mxf"));
+    for (int time = 0; !hasty.GenerateRIP(kLimit, std::chrono::milliseconds(20)); ++time) ASSERT_LT(time, 1000);
+    expectAll(hasty);
 }
 
 TEST(PartitionScanner, DamagedChainsEnd) {

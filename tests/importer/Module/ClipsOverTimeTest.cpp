@@ -2,6 +2,7 @@
 #include "host/FrameCache.h"
 #include "host/HostReports.h"
 #include "importer/support/Footage.h"
+#include "support/FailingReads.h"
 #include "support/OpenHandles.h"
 #include "support/ReadCalls.h"
 #include "support/TemporaryFolder.h"
@@ -142,6 +143,38 @@ TEST(ClipsOverTime, DescribingALongRecordingAgainCostsNoMoreThanAShortOne) {
         ASSERT_EQ(clip.DescribeAgain(), host::kNoError);
         EXPECT_LT(CountReadCalls() - before, 250) << name;
         EXPECT_GT(clip.information->videoDuration, 2000) << name;
+    }
+}
+
+TEST(ClipsOverTime, ARecordingOnSlowStorageIsDescribedInTime) {
+    const HostedImporter importer;
+    for (const uint32_t editUnitsPerPartition : {0, 20}) {
+        SCOPED_TRACE(editUnitsPerPartition);
+        const TemporaryFolder folder;
+        Footage footage("prores-narrow.mxf", 3);
+        footage.options.duration = 1000; // as long as the recording may become
+        footage.options.editUnitsPerPartition = editUnitsPerPartition;
+        OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
+        std::optional<DescribedClip> clip;
+        std::optional<SlowStorage> storage;
+        for (const double seconds : {2.5, 1., 1.}) {
+            for (int i = 0; i < 15; ++i) writer.Append(footage.units);
+            // The recorder reserves space. What lies there has to be searched for partitions.
+            std::filesystem::resize_file(folder / "clip.mxf",
+                                         std::filesystem::file_size(folder / "clip.mxf") + (400 << 20));
+            // With a list of partitions from before, which is too short then.
+            if (editUnitsPerPartition == 0 || clip) storage.emplace(100 << 20);
+            const auto start = std::chrono::steady_clock::now();
+            if (clip) {
+                ASSERT_EQ(clip->DescribeAgain(), host::kNoError);
+            } else {
+                clip.emplace(importer, folder / "clip.mxf");
+            }
+            EXPECT_LT(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(), seconds);
+            const int64_t last = clip->information->videoDuration - 1;
+            EXPECT_EQ(last % 45, 44);
+            footage.ExpectPicture(clip->GetPicture(last, clip->GetOwnFormat()), last % 3);
+        }
     }
 }
 

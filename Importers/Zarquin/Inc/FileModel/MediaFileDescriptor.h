@@ -159,8 +159,9 @@ public:
     void KeepGrowingFileMonitor(bool keep);
     /// Finds out whether the file is complete; part of opening. False when it is another file than the last time.
     bool InitializeGrowingFileStatus();
-    /// Lets a file without random index pack be indexed by the partitions found so far.
-    void BeginGrowingFileMonitoring();
+    /// Lets a file without random index pack be indexed by the partitions found so far, unless the search for new ones
+    /// takes longer than `most`.
+    void BeginGrowingFileMonitoring(std::chrono::milliseconds most = std::chrono::hours(24));
     /// Reads a file afresh that was found complete since the last call.
     void CheckGrowingFileCompletion();
     /// What became of the file since the last call, or since it was first opened.
@@ -332,7 +333,7 @@ protected:
     void SetArriRawEditUnitByteCount();
 
     std::unique_ptr<MSDK::Pro::MXFIO::ElementReader> MakeVideoElementReader();
-    int64_t WalkToLastPicture(std::chrono::milliseconds most);
+    int64_t WalkToLastPicture(std::chrono::steady_clock::time_point end);
     /// Shared by all who read a file without its end; null for others.
     std::shared_ptr<MSDK::Pro::MXFIO::WalkedUnits> GetWalkedUnits();
     /// False unless all bytes arrive.

@@ -137,15 +137,16 @@ bool MediaFileDescriptor::HasEqualEditUnits() {
 }
 
 int64_t MediaFileDescriptor::CountWholePictures(std::chrono::milliseconds most) {
+    const auto end = std::chrono::steady_clock::now() + most;
     const HSX::ReadWatch reads;
     int64_t count = 0;
     bool isUnreadable = false;
     {
         const HSX::ReadWatch::Pause pause; // behind a place that stays unreadable nothing can be found
-        count = WalkToLastPicture(most);
+        count = WalkToLastPicture(end);
         if (reads.HasSeenFailure()) {
             const HSX::ReadWatch again; // what network storage refuses once it mostly gives at the next try
-            count = WalkToLastPicture(most);
+            count = WalkToLastPicture(end);
             isUnreadable = count == 0 && again.HasSeenFailure();
         }
     }
@@ -153,10 +154,13 @@ int64_t MediaFileDescriptor::CountWholePictures(std::chrono::milliseconds most) 
     return count;
 }
 
-int64_t MediaFileDescriptor::WalkToLastPicture(std::chrono::milliseconds most) {
+int64_t MediaFileDescriptor::WalkToLastPicture(std::chrono::steady_clock::time_point end) {
+    const auto getRest = [&] {
+        return std::chrono::duration_cast<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
+    };
     ScopedLock lock(*mMutex, "WalkToLastPicture");
     try {
-        BeginGrowingFileMonitoring(); // an index in the last partitions spares most of the walk
+        BeginGrowingFileMonitoring(getRest()); // an index in the last partitions spares most of the walk
         const auto preface = GetPreface();
         const auto* container = MXFUtils::GetFirstEssenceContainerData(preface.get());
         if (!container || !mPartitionScanner) return 0;
@@ -165,11 +169,11 @@ int64_t MediaFileDescriptor::WalkToLastPicture(std::chrono::milliseconds most) {
         const auto reader =
             std::make_shared<CustomReader>(CreateCustomFileDataSource(mFilePath, CustomReader::kBlockSize), nullptr);
         auto partitions = mPartitionScanner->BuildRandomIndexPack();
-        reader->loadRIP(partitions);
+        if (mHasRIP) reader->loadRIP(partitions);
         MXFIO::ContentStorageReader storage(reader, *container, false, false, nullptr, GetWalkedUnits());
         lock.Unlock();
 
-        const auto count = static_cast<int64_t>(storage.countEditUnits(most).value_or(0));
+        const auto count = static_cast<int64_t>(storage.countEditUnits(getRest()).value_or(0));
         uint64_t size, offset;
         const bool isLastWhole = count > 0 && GetFrameInfo(count - 1, size, offset) == host::kNoError;
         return isLastWhole ? count : std::max<int64_t>(count - 1, 0);

@@ -8,6 +8,7 @@
 #include "FileModel/PartitionScanner.h"
 #include "HSX/Paths.h"
 #include "HSX/ReadWatch.h"
+#include "mxf/EditUnits.h"
 #include "mxf/IndexTables.h"
 #include "mxf/StructuralMetadata.h"
 #include "zelcore/Debug.h"
@@ -93,7 +94,7 @@ void MediaFileDescriptor::KeepGrowingFileMonitor(bool keep) {
     if (!keep) ResetMediaFileStatus();
 }
 
-void MediaFileDescriptor::BeginGrowingFileMonitoring() {
+void MediaFileDescriptor::BeginGrowingFileMonitoring(std::chrono::milliseconds most) {
     ScopedLock lock(*mMutex, "BeginGrowingFileMonitoring");
     const bool hasOwnRIP = mHasRIP && !mIsGeneratedRIP;
     if (hasOwnRIP) {
@@ -110,7 +111,10 @@ void MediaFileDescriptor::BeginGrowingFileMonitoring() {
     }
     const auto reader = mReader.Get();
     if (!mPartitionScanner || !reader) return;
-    mPartitionScanner->GenerateRIP(kPartitionSearch);
+    const auto walked = GetWalkedUnits();
+    if (walked && walked->isCounted()) most = std::chrono::milliseconds(0);
+    // Readers would look for what lies behind the end of a list in its last partitions.
+    if (!mPartitionScanner->GenerateRIP(kPartitionSearch, most)) return;
     std::unique_ptr<Packs::RandomIndexPack> pack = mPartitionScanner->BuildRandomIndexPack();
     if (!reader->loadRIP(pack)) return;
     mHasRIP = true;

@@ -53,10 +53,15 @@ int64_t FindLastPartitionKey(std::span<const uint8_t> bytes) {
 
 } // namespace
 
-void PartitionScanner::GenerateRIP(uint64_t limit) {
+bool PartitionScanner::GenerateRIP(uint64_t limit, std::chrono::milliseconds most) {
+    const auto deadline = Clock::now() + most;
     zelcore::utility::Timer timer;
     timer.Start();
-    zelcore::threads::ScopedLock lock(mMutex);
+    // By the clock whose locks the thread sanitizer knows.
+    const std::unique_lock scan(mScanMutex, std::chrono::system_clock::now() + most);
+    if (!scan) return false;
+    mDeadline = deadline;
+    mIsLate = false;
     if (mFile.Open(mFilePath, HSX::kFileAccessRead, false) < 0)
         ZEL_TRACE("Zarquin", 1, "ERROR: unable to open stream for RIP generation!");
     else
@@ -65,53 +70,68 @@ void PartitionScanner::GenerateRIP(uint64_t limit) {
     ZEL_TRACE("Zarquin", 1,
               "RIP generation time for file: " << zelcore::string::UTF16ToUTF8String(mFilePath) << " : "
                                                << timer.GetElapsedMilliseconds() << " ms");
+    return !mIsLate;
 }
 
 std::unique_ptr<MSDK::Pro::Packs::RandomIndexPack> PartitionScanner::BuildRandomIndexPack() const {
     auto pack = std::make_unique<MSDK::Pro::Packs::RandomIndexPack>();
-    zelcore::threads::ScopedLock lock(mMutex);
+    const std::lock_guard lock(mMutex);
     for (const PartitionRecord& partition : mPartitions) pack->add(partition.mBodySID, partition.mThisPartition);
     return pack;
 }
 
 std::deque<PartitionScanner::PartitionRecord> PartitionScanner::GetPartitionList() const {
-    zelcore::threads::ScopedLock lock(mMutex);
+    const std::lock_guard lock(mMutex);
     return mPartitions;
 }
 
 std::optional<PartitionScanner::PartitionRecord> PartitionScanner::GetLastPartition() const {
-    zelcore::threads::ScopedLock lock(mMutex);
+    const std::lock_guard lock(mMutex);
     return mPartitions.empty() ? std::nullopt : std::optional(mPartitions.back());
+}
+
+bool PartitionScanner::HasTimeUntil(Clock::time_point end) {
+    mIsLate = Clock::now() > end;
+    return !mIsLate;
 }
 
 void PartitionScanner::WalkPartitions(uint64_t limit) {
     const std::string path = zelcore::string::UTF16ToUTF8String(mFilePath);
-    std::vector<PartitionRecord> found; // from the end of the file to its start
     PartitionRecord partition;
-    uint64_t place = UINT64_MAX; // of the pack that is looked at; the last one's is unknown
     const HSX::ReadWatch reads;
     const uint64_t scannedBefore = mScannedSize;
-    for (bool isRead = FindLastPartition(limit, partition); isRead;
-         isRead = ReadPartition(partition.mPreviousPartition, partition)) {
+    const bool goesOn = !mFound.empty();
+    // Of the pack that is looked at; the last one's is unknown.
+    uint64_t place = goesOn ? mFound.back().mPreviousPartition : UINT64_MAX;
+    for (bool isRead = goesOn ? ReadPartition(place, partition) : FindLastPartition(limit, partition); isRead;
+         isRead = HasTimeUntil(mDeadline) && ReadPartition(partition.mPreviousPartition, partition)) {
         if (!mPartitions.empty() && partition.mThisPartition <= mPartitions.back().mThisPartition) {
             ZEL_TRACE(kCategory, 6,
                       "Located already registered address " << std::showbase << std::hex << partition.mThisPartition
                                                             << " while recursing file :" << path << ", stopping.");
             break;
         }
-        found.push_back(partition);
+        mFound.push_back(partition);
         // Or the file is damaged: its packs may claim any place, and lead back to themselves.
         const bool isFirst = partition.mPreviousPartition >= std::min(partition.mThisPartition, place);
-        if (isFirst || found.size() == kMostPartitionsPerScan) break;
+        if (isFirst || mFound.size() == kMostPartitionsPerScan) break;
         place = partition.mPreviousPartition;
     }
-    if (reads.HasSeenFailure()) {
+    if (!goesOn) mFoundSize = mScannedSize;
+    if (reads.HasSeenFailure()) mFound.clear();
+    if (reads.HasSeenFailure() || mIsLate) {
         mScannedSize = scannedBefore; // the next scan looks again
         return;
     }
-    if (found.empty()) return;
-    ZEL_TRACE(kCategory, 6, "Located " << found.size() << " new partitions for file: " << path);
-    mPartitions.insert(mPartitions.end(), found.rbegin(), found.rend());
+    mScannedSize = mFoundSize;
+    if (mFound.empty()) return;
+    ZEL_TRACE(kCategory, 6, "Located " << mFound.size() << " new partitions for file: " << path);
+    {
+        const std::lock_guard lock(mMutex);
+        mPartitions.insert(mPartitions.end(), mFound.rbegin(), mFound.rend());
+    }
+    mFound.clear();
+    if (goesOn) WalkPartitions(limit); // the file may have grown since
 }
 
 bool PartitionScanner::FindLastPartition(uint64_t limit, PartitionRecord& partition) {
@@ -129,7 +149,8 @@ bool PartitionScanner::FindLastPartition(uint64_t limit, PartitionRecord& partit
     // Blocks overlap, so that no key is missed that lies across their border.
     std::vector<uint8_t> block(kBlockSize + kKeySize - 1);
     uint64_t end = fileSize;
-    for (uint64_t blocks = limit / kBlockSize + 1; blocks > 0 && end > 0; --blocks) {
+    const auto latest = Clock::now() + (mDeadline - Clock::now()) / 4; // there may be none
+    for (uint64_t blocks = limit / kBlockSize + 1; blocks > 0 && end > 0 && HasTimeUntil(latest); --blocks) {
         const uint64_t start = end - std::min(end, kBlockSize);
         uint32_t count = 0;
         mFile.SetFilePointer(static_cast<int64_t>(start), HSX::File::kFromStart);

@@ -46,7 +46,9 @@ bool ANCPacketReader::Initialize(const MediaFileDescriptor& file, uint32_t essen
     // The element reader keeps what it needs of it.
     MediaFileDescriptor ownFile(file.mFilePath, file.mStartPosition);
     if (!ownFile.OpenFile(true)) throw MSDK::Pro::Exceptions::IOError(u"cannot be opened");
-    if (file.IsGrowing()) ownFile.BeginGrowingFileMonitoring();
+    // What comes with other pictures than those of long groups is found as they are, also without a list of partitions.
+    const std::chrono::milliseconds most = format->mLongGOP ? std::chrono::hours(24) : std::chrono::milliseconds(500);
+    if (file.IsGrowing()) ownFile.BeginGrowingFileMonitoring(most);
     if (const auto storage = ownFile.GetContentStorageReader(essenceContainerIndex))
         mElementReader = storage->elementReader(GetTrackName(*timeline), static_cast<int64_t>(mOrigin), count,
                                                 MSDK::Pro::Templates::Rational<int32_t>(mEditRate));
