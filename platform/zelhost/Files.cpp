@@ -134,14 +134,17 @@ void CopyClip(const Clip& clip, const std::string& folder) {
 }
 
 void PrintCaptions(const Clip& clip) {
+    const HSX::ReadWatch reads;
     host::CaptionScanRecord scan{};
     scan.instance = clip.GetInstance();
     const int32_t found = clip.GetImporter().Call(61, nullptr, &scan);
-    if (found == host::kNoMoreCaptions) throw std::runtime_error(clip.GetPath() + ": has no captions");
-    Check(found, 61, clip.GetPath());
+    if (found == host::kNoMoreCaptions && !reads.HasSeenFailure())
+        throw std::runtime_error(clip.GetPath() + ": has no captions");
+    Check(found, 61, clip.GetPath(), reads);
 
     uint8_t buffer[65536];
     int32_t result;
+    const HSX::ReadWatch packets;
     for (;;) {
         host::CaptionPacketRecord packet{};
         packet.instance = clip.GetInstance();
@@ -155,5 +158,7 @@ void PrintCaptions(const Clip& clip) {
         std::printf("\n");
     }
     clip.GetImporter().Call(63, nullptr, &scan);
+    if (packets.HasSeenFailure())
+        throw std::runtime_error(clip.GetPath() + ": some captions may be missing: " + HSX::ReadWatch::GetLatest());
     if (result != host::kNoMoreCaptions) Check(result, 62, clip.GetPath());
 }

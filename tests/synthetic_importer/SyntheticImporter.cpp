@@ -16,7 +16,9 @@
  *  Every file is a clip of 50 frames, 16 x 8 pixels, 25 a second, with 3 channels of sound; an empty file is none. One
  *  called "slow" shows each frame for half a year, and one called "vast" claims 2^40 of them. A file called as the clip
  *  with ".wav" is kept open, and not listed. Of a clip called "scratched" the sound cannot be read from the second
- *  sample on, and is only read in sequence; one called "unreadable" doesn't even open.
+ *  sample on, and is only read in sequence; nor can its captions behind the first two. One called "unreadable" doesn't
+ *  even open.
+ *
  *  Frame n has the colour blue n, green 2n, red 255 - n. Sample n of channel c is c + n / 65536. The asynchronous
  *  entry delivers late and out of order, frame 13 not at all, and refuses frame 14. */
 namespace {
@@ -176,7 +178,10 @@ int32_t Copy(const Call& call) {
 
 int32_t GetCaption(const Call& call) {
     auto& record = call.Second<host::CaptionPacketRecord>();
-    if (call.instance->mCaptionsRead == 2) return host::kNoMoreCaptions;
+    if (call.instance->mCaptionsRead == 2) {
+        ReadFile(*call.instance);
+        return host::kNoMoreCaptions;
+    }
     record.position = 10 * ++call.instance->mCaptionsRead;
     record.format = 708;
     record.buffer[0] = 0x96;

@@ -269,6 +269,7 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
         {"info {}/empty", "/empty: is no clip"},
         {"info {}/unreadable", "/unreadable: Bad file descriptor"},
         {"audio {}/scratched {}/sound.wav", ": 0.6 s of silence for lost sound, the first at 1.4 s: cannot read /"},
+        {"captions {}/scratched >/dev/null", "/scratched: some captions may be missing: cannot read /"},
         {"explain {}/clip", "there is no call \"explain\""},
         {"info {}/clip --raw -", "info has no option --raw"},
         {"frame {}/clip 20", "usage: zelhost frame CLIP N OUT.png"},
