@@ -294,32 +294,64 @@ TEST_F(Zelhost, SaysInOneLineWhatWentWrong) {
     }
 }
 
-/// The script that builds first, with stand-ins for what it calls.
-TEST(Run, ConfiguresEachFolderOnceAndStartsNoProgramWhoseBuildFailed) {
-    const test_support::TemporaryFolder folder;
-    const std::string first = folder / "first", copy = folder / "copy";
-    std::filesystem::create_directories(first + "/build/release");
-    std::filesystem::create_directories(first + "/scripts");
-    for (const char* const script : {"/run", "/scripts/build"})
-        std::filesystem::copy(test_support::SourceFolder() + script, first + script);
-    for (const auto& [program, script] :
-         {std::pair("/scripts/install-packages", ""),
-          {"/build/release/zelhost", "echo started"},
-          {"/cmake", "[ $1 = --build ] && echo '[0/2] Looked' && cat faults && exit $(wc -l <faults)\n"
-                     "echo CMAKE_HOME_DIRECTORY:INTERNAL=$PWD >build/release/CMakeCache.txt\n"
-                     "echo configured >>build/release/build.ninja"}}) {
-        std::ofstream(first + program) << "#!/bin/sh\n" << script;
-        std::filesystem::permissions(first + program, std::filesystem::perms::owner_all);
+/// The scripts that build first, with stand-ins for what they call.
+class Run : public testing::Test {
+protected:
+    Run() {
+        std::filesystem::create_directories(mProject + "/build/release");
+        std::filesystem::create_directories(mProject + "/scripts");
+        for (const char* const script : {"/run", "/test", "/scripts/build", "/scripts/build-folder"})
+            std::filesystem::copy(test_support::SourceFolder() + script, mProject + script);
+        for (const auto& [program, script] :
+             {std::pair("/scripts/install-packages", ""),
+              {"/build/release/zelhost", "echo started"},
+              {"/ctest", ""},
+              {"/cmake", "[ $1 = --build ] && echo '[0/2] Looked' && cat faults && exit $(wc -l <faults)\n"
+                         "echo CMAKE_HOME_DIRECTORY:INTERNAL=$PWD >build/release/CMakeCache.txt\n"
+                         "echo configured >>build/release/build.ninja"}}) {
+            std::ofstream(mProject + program) << "#!/bin/sh\n" << script;
+            std::filesystem::permissions(mProject + program, std::filesystem::perms::owner_all);
+        }
+        std::ofstream(mProject + "/faults").flush();
     }
-    const auto run = [](const std::string& place) {
-        return RunShell("cd " + place + " && PATH=$PWD:$PATH ./run info 2>&1; cat build/release/build.ninja");
-    };
-    std::ofstream(first + "/faults") << "clip.cpp: error\n";
-    EXPECT_THAT(run(first).output, EndsWith(" minutes.\nclip.cpp: error\nconfigured\n"));
-    std::ofstream(first + "/faults").flush();
-    EXPECT_EQ(run(first).output, "started\nconfigured\n");
-    std::filesystem::copy(first, copy, std::filesystem::copy_options::recursive);
-    EXPECT_THAT(run(copy).output, EndsWith(" minutes.\nstarted\nconfigured\n"));
+    static Outcome In(const std::string& place, const std::string& command) {
+        return RunShell("cd " + place + "; PATH=$PWD:$PATH; " + command);
+    }
+    static std::string GetOutput(const std::string& place) {
+        return In(place, "./run info 2>&1; cat build/release/build.ninja").output;
+    }
+
+    const test_support::TemporaryFolder mFolder;
+    const std::string mProject = mFolder / "first";
+};
+
+TEST_F(Run, ConfiguresEachFolderOnceAndStartsNoProgramWhoseBuildFailed) {
+    std::ofstream(mProject + "/faults") << "clip.cpp: error\n";
+    EXPECT_THAT(GetOutput(mProject), EndsWith(" minutes.\nclip.cpp: error\nconfigured\n"));
+    std::ofstream(mProject + "/faults").flush();
+    EXPECT_EQ(GetOutput(mProject), "started\nconfigured\n");
+    const std::string copy = mFolder / "copy";
+    std::filesystem::copy(mProject, copy, std::filesystem::copy_options::recursive);
+    EXPECT_THAT(GetOutput(copy), EndsWith(" minutes.\nstarted\nconfigured\n"));
+}
+
+TEST_F(Run, WaitsForTheProgramsThatTestBuildsAndNotForTheTests) {
+    std::ofstream(mProject + "/cmake") << R"(#!/bin/sh
+        case "$*" in
+            *--target*)
+                sleep 1
+                echo "echo new" >build/release/zelhost
+                touch build/release/zelgrade build/release/Zarquin.so ;;
+            --build*) while [ -e faults ]; do sleep 0.1; done ;;
+        esac)";
+    const Outcome outcome = In(mProject, R"(
+        ./test >log 2>&1 &
+        until ls build/release/.programs*; do sleep 0.1; done >/dev/null 2>&1
+        ./run info 2>&1
+        touch scripts/changed
+        ./run info 2>&1 | { head -n 1; rm faults; }
+        wait)");
+    EXPECT_EQ(outcome.output, "new\nWaiting for another build of this folder\n");
 }
 
 /// With a host that lies in the same folder, so that nothing is found where it was built.
