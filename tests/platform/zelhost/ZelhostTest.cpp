@@ -354,6 +354,20 @@ TEST_F(Run, WaitsForTheProgramsThatTestBuildsAndNotForTheTests) {
     EXPECT_EQ(outcome.output, "new\nWaiting for another build of this folder\n");
 }
 
+TEST_F(Run, ByRootLeavesTheFolderToItsOwner) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can try it";
+    constexpr uid_t kOwner = 65534;
+    ASSERT_EQ(chown(mProject.c_str(), kOwner, kOwner), 0);
+    for (const char* const script : {"./run info", "./test"}) {
+        In(mProject, script);
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(mProject + "/build")) {
+            struct stat status {};
+            ASSERT_EQ(stat(entry.path().c_str(), &status), 0);
+            EXPECT_EQ(status.st_uid, kOwner) << script << ": " << entry.path();
+        }
+    }
+}
+
 /// With a host that lies in the same folder, so that nothing is found where it was built.
 TEST(InstalledPlugin, WorksWhereverItsFolderIsMoved) {
     const test_support::TemporaryFolder folder;
