@@ -342,7 +342,7 @@ TEST_F(Run, WaitsForTheProgramsThatTestBuildsAndNotForTheTests) {
                 sleep 1
                 echo "echo new" >build/release/zelhost
                 touch build/release/zelgrade build/release/Zarquin.so ;;
-            --build*) while [ -e faults ]; do sleep 0.1; done ;;
+            --build*) timeout 20 sh -c 'while [ -e faults ]; do sleep 0.1; done' ;;
         esac)";
     const Outcome outcome = In(mProject, R"(
         ./test >log 2>&1 &
