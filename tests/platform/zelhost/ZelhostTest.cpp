@@ -368,6 +368,26 @@ TEST_F(Run, ByRootLeavesTheFolderToItsOwner) {
     }
 }
 
+/// The build's rules for what it lays beside the programs, in a project of their own.
+TEST(TemplateLibrary, LosesWhatIsGoneFromTheProjectAndNoFileOfTheUser) {
+    const test_support::TemporaryFolder folder;
+    std::filesystem::copy(test_support::SourceFolder() + "/resources", folder / "resources",
+                          std::filesystem::copy_options::recursive);
+    std::ofstream(folder / "CMakeLists.txt") << "cmake_minimum_required(VERSION 3.25)\nproject(library CXX)\n"
+                                                "add_library(engine INTERFACE)\nadd_library(zelplatform INTERFACE)\n"
+                                                "add_subdirectory(resources)\n";
+    const std::string configure = "cmake -G Ninja -S " + folder.Path().string() + " -B " + (folder / "build");
+    ASSERT_EQ(RunShell(configure).exitCode, 0);
+    const std::string base = folder / "build/Tinctora/Base/";
+    std::filesystem::create_directories(base);
+    for (const char* const name : {"Gamma.gxtp", "Gain.gxtp", "mine.cube"}) std::ofstream(base + name).flush();
+    std::filesystem::remove(folder / "resources/Tinctora/Base/Gamma.gxtp");
+    ASSERT_EQ(RunShell(configure).exitCode, 0);
+    EXPECT_FALSE(std::filesystem::exists(base + "Gamma.gxtp"));
+    EXPECT_TRUE(std::filesystem::exists(base + "Gain.gxtp"));
+    EXPECT_TRUE(std::filesystem::exists(base + "mine.cube"));
+}
+
 /// With a host that lies in the same folder, so that nothing is found where it was built.
 TEST(InstalledPlugin, WorksWhereverItsFolderIsMoved) {
     const test_support::TemporaryFolder folder;
