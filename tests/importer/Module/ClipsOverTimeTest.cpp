@@ -157,7 +157,7 @@ TEST(ClipsOverTime, ARecordingOnSlowStorageIsDescribedInTime) {
         OP1aWriter writer(folder / "clip.mxf", {{}}, footage.options);
         std::optional<DescribedClip> clip;
         std::optional<SlowStorage> storage;
-        for (const double seconds : {2.5, 1., 1.}) {
+        for (const double seconds : {5.5, 1., 1.}) {
             for (int i = 0; i < 15; ++i) writer.Append(footage.units);
             // The recorder reserves space. What lies there has to be searched for partitions.
             std::filesystem::resize_file(folder / "clip.mxf",

@@ -149,7 +149,7 @@ bool PartitionScanner::FindLastPartition(uint64_t limit, PartitionRecord& partit
     // Blocks overlap, so that no key is missed that lies across their border.
     std::vector<uint8_t> block(kBlockSize + kKeySize - 1);
     uint64_t end = fileSize;
-    const auto latest = Clock::now() + (mDeadline - Clock::now()) / 4; // there may be none
+    const auto latest = Clock::now() + (mDeadline - Clock::now()) * 3 / 4; // there may be none
     for (uint64_t blocks = limit / kBlockSize + 1; blocks > 0 && end > 0 && HasTimeUntil(latest); --blocks) {
         const uint64_t start = end - std::min(end, kBlockSize);
         uint32_t count = 0;

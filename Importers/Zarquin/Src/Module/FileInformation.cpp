@@ -465,7 +465,7 @@ int64_t Zarquin::Description::FindTrueLength() {
         // Slow storage needs minutes for a long clip. Where there is another answer, nobody waits for the true one,
         // least of all a clip that plays while it is described again.
         using namespace std::chrono_literals;
-        const std::chrono::milliseconds patience = mIsKnown ? 500ms : 2s;
+        const std::chrono::milliseconds patience = mIsKnown ? 500ms : 5s;
         const std::chrono::milliseconds most = canEstimate || frames > 0 ? patience : 24h;
         stored = mVideoFile->CountWholePictures(most) / static_cast<int64_t>(essence->ScaleFrameCount(1));
     }
