@@ -2,9 +2,12 @@
 
 #include "FileModel/MXFSupport.h"
 #include "FileModel/MediaFileDescriptor.h"
+#include "HSX/ReadWatch.h"
 #include "MetadataLookups.h"
 #include "mxf/Exceptions.h"
 #include "mxf/StructuralMetadata.h"
+
+#include <optional>
 
 namespace Zarquin {
 
@@ -59,6 +62,8 @@ bool ANCPacketReader::ReadNextPacket(ElementEditUnit& record, int64_t editUnit) 
     const bool isSought = editUnit >= 0;
     if (isSought) mElementReader->seek(mOrigin + editUnit);
     for (int failures = 0; failures < 2;) try {
+            std::optional<HSX::ReadWatch::Pause> pause; // network storage mostly gives at the next try what it refused
+            if (failures == 0) pause.emplace();
             mElementReader->nextEditUnit(0, record);
             if (record.packet) record.editUnitFromStart -= mOrigin;
             return record.packet != nullptr;
